@@ -1,0 +1,25 @@
+// Entities of any type: a directory that holds them by name, and the types that can be made by name.
+#pragma once
+
+#include <typeinfo>
+
+#include "Kuv/Entity.h"
+
+namespace Kuv {
+
+struct Dir : Entity {
+  KUV_CHILDREN(String, Entity, entityPtr)
+  template <class T> Ptr<T const> entity(String const& name) const {  // null when absent or of another type
+    return boost::dynamic_pointer_cast<T const>(entityPtr(name));
+  }
+};
+
+void typeIs(std::type_info const& type, Ptr<Entity> (*make)());
+// Makes T known by its name, "Arp::Table::Status". Called before main.
+template <class T> void typeIs() {
+  typeIs(typeid(T), []() -> Ptr<Entity> { return Pelmo::make<T>(); });
+}
+Ptr<Entity> newEntity(String const& type);  // null for an unknown type
+String typeName(Entity const& entity);
+
+}  // namespace Kuv

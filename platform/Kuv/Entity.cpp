@@ -1,0 +1,356 @@
+#include "Kuv/Entity.h"
+
+#include <boost/intrusive/rbtree_algorithms.hpp>
+
+#include "Brisktrace/Trace.h"
+
+namespace Kuv {
+
+namespace Impl {
+
+namespace {
+struct EntryTraits {
+  using node = Entry;
+  using node_ptr = Entry*;
+  using const_node_ptr = Entry const*;
+  using color = bool;
+  static node_ptr get_parent(const_node_ptr entry) { return entry->parent; }
+  static void set_parent(node_ptr entry, node_ptr parent) { entry->parent = parent; }
+  static node_ptr get_left(const_node_ptr entry) { return entry->left; }
+  static void set_left(node_ptr entry, node_ptr left) { entry->left = left; }
+  static node_ptr get_right(const_node_ptr entry) { return entry->right; }
+  static void set_right(node_ptr entry, node_ptr right) { entry->right = right; }
+  static color get_color(const_node_ptr entry) { return entry->red; }
+  static void set_color(node_ptr entry, color red) { entry->red = red; }
+  static color black() { return false; }
+  static color red() { return true; }
+};
+using Tree = boost::intrusive::rbtree_algorithms<EntryTraits>;
+}  // namespace
+
+Entries::Entries(EntryType const& type) : type(type) { Tree::init_header(&header_); }
+
+Entries::~Entries() { clear(); }
+
+Entry* Entries::find(void const* key) const {
+  for (auto* entry = header_.parent; entry;) {
+    int const order = type.compare(key, entry);
+    if (order == 0) return entry;
+    entry = order < 0 ? entry->left : entry->right;
+  }
+  return nullptr;
+}
+
+Entry* Entries::notBefore(void const* key) const {
+  Entry* found = nullptr;
+  for (auto* entry = header_.parent; entry;) {
+    bool const onward = type.compare(key, entry) > 0;
+    if (!onward) found = entry;
+    entry = onward ? entry->right : entry->left;
+  }
+  return found;
+}
+
+Entry* Entries::after(void const* key) const {
+  Entry* found = nullptr;
+  for (auto* entry = header_.parent; entry;) {
+    bool const onward = type.compare(key, entry) >= 0;
+    if (!onward) found = entry;
+    entry = onward ? entry->right : entry->left;
+  }
+  return found;
+}
+
+Entry* Entries::first() const { return size ? header_.left : nullptr; }
+
+Entry* Entries::next(Entry const* entry) const {
+  if (!entry->parent) return after(type.key(entry));
+  auto* const next = Tree::next_node(const_cast<Entry*>(entry));
+  return next == &header_ ? nullptr : next;
+}
+
+void Entries::insert(Entry* entry) {
+  auto const* const key = type.key(entry);
+  Entry* parent = &header_;
+  bool left = true;
+  for (auto* at = header_.parent; at; at = left ? at->left : at->right) {
+    parent = at;
+    left = type.compare(key, at) < 0;
+  }
+  Tree::insert_commit_data place;
+  place.link_left = left;
+  place.node = parent;
+  Tree::insert_unique_commit(&header_, entry, place);
+  ++size;
+  ++version;
+}
+
+void Entries::replace(Entry* old, Entry* entry) {
+  Tree::replace_node(old, &header_, entry);
+  old->parent = nullptr;
+  ++version;
+  if (!old->users) type.destroy(old);
+}
+
+void Entries::remove(Entry* entry) {
+  Tree::erase(&header_, entry);
+  entry->parent = nullptr;
+  --size;
+  ++version;
+  if (!entry->users) type.destroy(entry);
+}
+
+void Entries::clear() {
+  // One by one: what an entry holds may end with it, and look here again.
+  while (auto* const entry = first()) remove(entry);
+}
+
+void Entries::release(Entry const* entry) const {
+  if (--entry->users == 0 && !entry->parent) type.destroy(const_cast<Entry*>(entry));
+}
+
+namespace {
+Entity* declaredOwner = nullptr;
+char const* declaredName = nullptr;
+Member* birthHome = nullptr;
+Entry const* birthEntry = nullptr;
+}  // namespace
+
+Birth::Birth(Member* home, Entry const* entry) {
+  birthHome = home;
+  birthEntry = entry;
+}
+Birth::~Birth() { birthHome = nullptr; }
+
+void leave(Entity& child) {
+  Ptr<Entity> const hold(&child);
+  if (child.machine_) child.end();
+  child.home_ = nullptr;
+  child.entry_ = nullptr;
+}
+
+void forsake(Entity& child) {
+  child.ended_ = true;
+  child.home_ = nullptr;
+  child.entry_ = nullptr;
+}
+
+bool isOver(Entity const& owner) { return owner.ended_; }
+
+void endMachines(Entity& child) {
+  Ptr<Entity> const hold(&child);
+  if (child.machine_) return child.end();
+  child.endMachinesInside();
+}
+
+void adopt(Entity& child, Member* home, Entry const* entry) {
+  REQUIRE(!child.home_ || child.home_ == home, "{} has an owner already", child.path());
+  child.home_ = home;
+  child.entry_ = entry;
+}
+
+void refuseNull(char const* collection) { throw std::invalid_argument(collection); }
+
+Kuv::Tree childTree(Entity const* child) { return child ? child->tree() : Kuv::Tree(); }
+
+Ptr<Entity> childTreeIs(Entity* child, Kuv::Tree const& change, Ptr<Entity> (*make)()) {
+  if (!child && !make) refuse(change);
+  Ptr<Entity> const made = child ? nullptr : make();
+  (child ? child : made.get())->treeIs(change);
+  return made;
+}
+
+Declared::Declared(Entity* owner, char const* name) {
+  declaredOwner = owner;
+  declaredName = name;
+}
+
+}  // namespace Impl
+
+namespace {
+// Runs a step of a merge; what it refuses is told with the place.
+template <class F> void at(String const& name, F merge) try {
+  merge();
+} catch (std::invalid_argument const& failure) {
+  throw std::invalid_argument("/" + name + failure.what());
+}
+}  // namespace
+
+Entity::Entity() : home_(std::exchange(Impl::birthHome, nullptr)), entry_(Impl::birthEntry) {
+  if (!home_) entry_ = nullptr;
+}
+
+Entity::~Entity() = default;
+
+Entity* Entity::parent() const { return home_ ? home_->owner() : nullptr; }
+
+String Entity::name() const {
+  if (!home_) return {};
+  return entry_ ? home_->keyText(entry_) : home_->name();
+}
+
+String Entity::path() const {
+  if (!home_) return "/";
+  auto const above = parent()->path();
+  auto const place = (above == "/" ? above : above + "/") + home_->name();
+  return entry_ ? place + "/" + name() : place;
+}
+
+template <class F> void Entity::eachMemberBackwards(F use) {
+  for (auto* member = lastMember_; member; member = member->before_) use(*member);
+}
+
+Tree Entity::tree() const {
+  Tree all{.kind = Tree::Kind::parts};
+  for (auto* member = lastMember_; member; member = member->before_) all.parts.emplace_back(member->name_, member->tree());
+  return {.kind = Tree::Kind::parts, .parts = {std::make_move_iterator(all.parts.rbegin()), std::make_move_iterator(all.parts.rend())}};
+}
+
+void Entity::treeIs(Tree const& change) {
+  if (change.kind != Tree::Kind::parts) Impl::refuse(change);
+  for (auto const& [name, part] : change.parts) {
+    auto* const wanted = member(name);
+    if (!wanted) throw std::invalid_argument("/" + name + ": no such name");
+    at(name, [&] { wanted->treeIs(part); });
+  }
+}
+
+Member* Entity::member(std::string_view name) const {
+  auto* member = lastMember_;
+  while (member && member->name_ != name) member = member->before_;
+  return member;
+}
+
+String Entity::json() const { return tree().json(); }
+
+void Entity::jsonIs(std::string_view change) { treeIs(Tree::fromText(change)); }
+
+// Its last user has gone, or a machine was taken out: it no longer reacts, then it cleans up while its owner is whole, then
+// the machines in it end.
+void Entity::end() {
+  if (std::exchange(ended_, true)) return;
+  try {
+    handleDestruction();
+  } catch (std::exception const& failure) {
+    TRACE(0, "{}: its end failed: {}", path(), failure.what());
+  }
+  endMachinesInside();
+}
+
+void Entity::endMachinesInside() {
+  eachMemberBackwards([](Member& member) { member.endMachines(); });
+}
+
+void Entity::lastUserGone() {
+  end();
+  eachMemberBackwards([](Member& member) { member.release(); });
+}
+
+Member::Member() : Member(Impl::declaredOwner, Impl::declaredName) {}
+
+Member::Member(Entity* owner, char const* name) : owner_(owner), before_(owner ? owner->lastMember_ : nullptr), name_(name) {
+  if (owner) owner->lastMember_ = this;
+}
+
+Collection::~Collection() {
+  if (entries_->type.child) {
+    for (auto* entry = entries_->first(); entry; entry = entries_->next(entry)) Impl::forsake(*entries_->type.child(entry));
+  }
+  entries_->clear();
+}
+
+void Collection::place(Impl::Entry* entry, Impl::Entry* old) {
+  auto const& type = entries_->type;
+  Impl::Cursor const holdNew(entries_, entry), holdOld(entries_, old);  // a watcher may remove it again
+  old ? entries_->replace(old, entry) : entries_->insert(entry);
+  void const* const what[] = {type.key(entry), type.value ? type.value(old) : nullptr};
+  fire(what);
+}
+
+Impl::Cursor Collection::remove(void const* key) {
+  auto const& type = entries_->type;
+  auto* const entry = entries_->find(key);
+  Impl::Cursor removed(entries_, entry);
+  if (!entry) return removed;
+  Ptr<Entity> const holdOwner(type.child ? owner() : nullptr);
+  entries_->remove(entry);
+  if (type.child) Impl::leave(*type.child(entry));
+  void const* const what[] = {type.key(entry), type.value ? type.value(entry) : nullptr};
+  fire(what);
+  return removed;
+}
+
+void Collection::childIs(Impl::Entry* entry) {
+  auto const& type = entries_->type;
+  Ptr<Entity> const holdOwner(owner()), child(type.child(entry));
+  while (entries_->find(type.key(entry))) remove(type.key(entry));
+  if (Impl::isOver(*owner())) {
+    Impl::leave(*child);
+    return type.destroy(entry);
+  }
+  Impl::adopt(*child, this, entry);
+  place(entry);
+}
+
+void Collection::delAll() {
+  for (Impl::Cursor each(entries_, entries_->first()); each.at(); each.step()) remove(entries_->type.key(each.at()));
+}
+
+Tree Collection::tree() const {
+  auto const& type = entries_->type;
+  Tree all{.kind = type.value ? Tree::Kind::parts : Tree::Kind::list};
+  for (auto* entry = entries_->first(); entry; entry = entries_->next(entry)) {
+    if (!type.value) {
+      all.list.push_back(Impl::treeOf(type.key(entry), *type.keyType));
+    } else {
+      all.parts.emplace_back(keyText(entry),
+                             type.child ? type.child(entry)->tree() : Impl::treeOf(type.value(entry), *type.valueType));
+    }
+  }
+  return all;
+}
+
+void Collection::treeIs(Tree const& change) {
+  auto const& type = entries_->type;
+  if (change.kind != (type.value ? Tree::Kind::parts : Tree::Kind::list)) Impl::refuse(change);
+  for (auto const& [name, part] : change.parts) at(name, [&, &name = name, &part = part] { partIs(name, part); });
+  if (type.value) return;
+
+  auto const whole = Pelmo::make<Impl::Entries>(type);
+  for (auto const& item : change.list) {
+    auto* const entry = entryOf(item);
+    whole->find(type.key(entry)) ? type.destroy(entry) : whole->insert(entry);
+  }
+  for (Impl::Cursor each(entries_, entries_->first()); each.at(); each.step()) {
+    if (!whole->find(type.key(each.at()))) remove(type.key(each.at()));
+  }
+  while (auto* const entry = whole->first()) {
+    Impl::Cursor const hold(whole, entry);
+    whole->remove(entry);
+    if (!entries_->find(type.key(entry))) place(entry);
+  }
+}
+
+void Collection::partIs(String const&, Tree const& part) { Impl::refuse(part); }
+Impl::Entry* Collection::entryOf(Tree const& member) const { Impl::refuse(member); }
+
+String Collection::keyText(Impl::Entry const* entry) const {
+  return Impl::textOf(entries_->type.key(entry), *entries_->type.keyType);
+}
+
+void Collection::endMachines() {
+  auto const& type = entries_->type;
+  if (!type.child) return;
+  for (Impl::Cursor each(entries_, entries_->first()); each.at(); each.step()) Impl::endMachines(*type.child(each.at()));
+}
+
+void Collection::release() {
+  if (!entries_->type.child) return;
+  while (auto* const entry = entries_->first()) {
+    Impl::Cursor const hold(entries_, entry);
+    entries_->remove(entry);
+    Impl::leave(*entries_->type.child(entry));
+  }
+}
+
+}  // namespace Kuv

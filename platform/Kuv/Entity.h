@@ -1,0 +1,587 @@
+// Entities: objects with named attributes, collections and owned children, whose every change is told to those who watch.
+//
+// One line declares a member with all its operations (x stands for its name):
+//
+//   KUV_ATTRIBUTE(Type, x)          x(), xIs(value); unsigned types also xInc(by)
+//   KUV_MAP(Key, Value, x)          x() to walk, x(key), xHas(key), xIs(key, value), xDel(key), xDelAll()
+//   KUV_MAP(Key, Value, x, .key)    also xIs(value), filed under its own key
+//   KUV_SET(Type, x)                x() to walk, xHas(member), xIs(member), xDel(member), xDelAll()
+//   KUV_CHILD(Type, x)              x(), xIs(inputs), xDel(): an entity that this one owns
+//   KUV_CHILDREN(Key, Type, x)      x() to walk, x(key), xHas(key), xIs(key, inputs), xIs(key, child), xDel(key), xDelAll()
+//   KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
+//
+// A setter stores, calls every watcher (xChanged, with the key and the old value), then returns; what does not change anything
+// tells nobody. A look-up gives a copy, and the default value for what is absent. A walk goes in the order of the keys and
+// survives every change of the collection, its end included.
+//
+// An owned child whose inputs are equal is kept by xIs; with other inputs it ends first, then the new one is made. A child
+// with inputsIs(inputs) is handed them instead. A state machine ends when it is taken out or with its last user, any other
+// entity with its last user: handleDestruction() runs while its owner is whole, then the machines in it end, last declared
+// first.
+//
+// Hundreds of files include headers full of entities, so a member costs the compiler next to nothing where it is not used:
+// accessors are templates, members are default-constructed (Impl::Declared tells them who they are), and everything that does
+// not depend on a type stands in Entity.cpp behind Impl::Entries, an ordered tree of entries of any type.
+#pragma once
+
+#include <compare>
+
+#include "Kuv/Signal.h"
+#include "Kuv/Value.h"
+
+namespace Kuv {
+
+class Entity;
+class Member;
+
+namespace Impl {
+
+// A key and its value in an ordered collection. It never changes, and may outlive its removal in the hand of a walk.
+struct Entry {
+  Entry *parent = nullptr, *left = nullptr, *right = nullptr;  // parent: null when it is in no collection
+  mutable std::uint32_t users = 0;                             // walks that have it in hand
+  bool red = false;
+};
+template <class K> struct KeyEntry : Entry {
+  K const key;
+  explicit KeyEntry(K const& key) : key(key) {}
+};
+template <class K, class V> struct ValueEntry : KeyEntry<K> {
+  V const value;
+  ValueEntry(K const& key, V value) : KeyEntry<K>(key), value(std::move(value)) {}
+};
+
+struct EntryType {  // what the tree must know of its entries
+  ValueType const* keyType;
+  ValueType const* valueType;  // null: a set
+  int (*compare)(void const* key, Entry const* entry);
+  void const* (*key)(Entry const* entry);
+  void const* (*value)(Entry const* entry);  // of null: the default value
+  void (*destroy)(Entry* entry);
+  Entity* (*child)(Entry const* entry) = nullptr;  // owned children
+};
+
+// The entries of one collection, in the order of their keys.
+class Entries : public Pelmo::Node {
+ public:
+  explicit Entries(EntryType const& type);
+  ~Entries() override;
+  Entry* find(void const* key) const;
+  Entry* notBefore(void const* key) const;  // the first one from the key on, or null
+  Entry* after(void const* key) const;
+  Entry* first() const;
+  Entry* next(Entry const* entry) const;  // also of one that has been removed
+  void insert(Entry* entry);
+  void replace(Entry* old, Entry* entry);
+  void remove(Entry* entry);
+  void clear();
+  void release(Entry const* entry) const;  // a walk lets go of it
+
+  EntryType const& type;
+  std::uint32_t size = 0, version = 0;
+
+ private:
+  Entry header_;
+};
+
+template <class K> int compareKeys(K const& a, K const& b) {
+  if constexpr (std::three_way_comparable<K>) {
+    auto const order = a <=> b;
+    return order < 0 ? -1 : order > 0;
+  } else {
+    return a < b ? -1 : b < a;
+  }
+}
+template <class K> int compareEntry(void const* key, Entry const* entry) {
+  return compareKeys(*static_cast<K const*>(key), static_cast<KeyEntry<K> const*>(entry)->key);
+}
+template <class K> void const* keyOf(Entry const* entry) { return &static_cast<KeyEntry<K> const*>(entry)->key; }
+template <class K, class V> void const* valueOf(Entry const* entry) {
+  static V const absent{};
+  return entry ? &static_cast<ValueEntry<K, V> const*>(entry)->value : &absent;
+}
+template <class E> void destroy(Entry* entry) { delete static_cast<E*>(entry); }
+template <class K, class T> Entity* childOf(Entry const* entry) {
+  return static_cast<ValueEntry<K, Ptr<T>> const*>(entry)->value.get();
+}
+template <class T> Ptr<Entity> makeChild() { return Pelmo::make<T>(); }
+
+// The position of a walk. It holds the entry in hand and its collection.
+class Cursor {
+ public:
+  Cursor(Ptr<Entries const> entries, Entry const* at) : entries_(std::move(entries)), at_(at) {
+    if (at_) ++at_->users;
+  }
+  Cursor(Cursor const& other) : Cursor(other.entries_, other.at_) {}
+  Cursor& operator=(Cursor const&) = delete;
+  ~Cursor() {
+    if (at_) entries_->release(at_);
+  }
+  void step() {
+    auto const* const next = entries_->next(at_);
+    if (next) ++next->users;
+    entries_->release(std::exchange(at_, next));
+  }
+  Entry const* at() const { return at_; }
+
+ private:
+  Ptr<Entries const> entries_;
+  Entry const* at_;
+};
+
+struct NoInputs {};
+template <class T> struct InputsType {
+  using Type = NoInputs;
+};
+template <class T>
+  requires requires { typename T::Inputs; }
+struct InputsType<T> {
+  using Type = typename T::Inputs;
+};
+
+// While one lives, the next entity made knows its owner from its constructor's beginning.
+class Birth {
+ public:
+  explicit Birth(Member* home, Entry const* entry = nullptr);
+  Birth(Birth const&) = delete;
+  ~Birth();
+};
+void adopt(Entity& child, Member* home, Entry const* entry = nullptr);
+void leave(Entity& child);         // it has been taken out: a machine ends
+void forsake(Entity& child);       // its owner was never finished
+void endMachines(Entity& child);   // a machine, or the machines in another entity
+bool isOver(Entity const& owner);  // an ended machine keeps no further children
+Tree childTree(Entity const* child);
+// Merges into the child; when there is none, gives a new one, complete before anybody hears of it.
+Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Ptr<Entity> (*make)());
+[[noreturn]] void refuseNull(char const* collection);
+}  // namespace Impl
+
+// What makes or identifies an owned child: T::Inputs, or nothing.
+template <class T> using InputsOf = typename Impl::InputsType<T>::Type;
+
+class Entity : public Pelmo::Node {
+ public:
+  Entity();
+  ~Entity() override;
+  Entity* parent() const;  // its owner, or null
+  String name() const;     // its attribute's name, or its key, there
+  String path() const;     // "/vrfRoot/red/arpMonitorSm"
+  String json() const;     // all members by name; owned children inside, others as paths, which jsonIs refuses
+  // Merges: what it names changes, null removes, a list is the whole set. Throws std::invalid_argument,
+  // "/intf/4/state: ...", for what does not fit.
+  void jsonIs(std::string_view change);
+  Tree tree() const;
+  void treeIs(Tree const& change);
+  Member* member(std::string_view name) const;  // null: none of that name
+
+ protected:
+  virtual void handleDestruction() {}
+  void lastUserGone() override;
+
+ private:
+  friend class Member;
+  friend class StateMachine;
+  friend class Impl::Birth;
+  friend void Impl::leave(Entity&);
+  friend void Impl::forsake(Entity&);
+  friend bool Impl::isOver(Entity const&);
+  friend void Impl::endMachines(Entity&);
+  friend void Impl::adopt(Entity&, Member*, Impl::Entry const*);
+  void end();
+  void endMachinesInside();
+  template <class F> void eachMemberBackwards(F use);
+
+  Member* lastMember_ = nullptr;  // each knows the one declared before it
+  Member* home_ = nullptr;        // the owner's member that holds this entity
+  Impl::Entry const* entry_ = nullptr;
+  bool machine_ = false, silent_ = false, ended_ = false;
+};
+
+// A named part of an entity. Derive one for a collection of another kind.
+class Member {
+ public:
+  Member();  // declared by one of the lines below, which has said whose it is
+  Member(Entity* owner, char const* name);
+  Member(Member const&) = delete;
+  virtual ~Member() = default;
+  Entity* owner() const { return owner_; }
+  char const* name() const { return name_; }
+
+ protected:
+  virtual Tree tree() const = 0;
+  virtual void treeIs(Tree const& change) = 0;
+  virtual String keyText(Impl::Entry const*) const { return name_; }
+  virtual void endMachines() {}  // owned children: see Entity::end
+  virtual void release() {}      // owned children: the last user of their owner has gone
+
+ private:
+  friend class Entity;
+  Entity* owner_;
+  Member* before_;
+  char const* name_;
+};
+
+namespace Impl {
+// Stands before a member and tells it who it is, so that the member needs no arguments of its own.
+struct Declared {
+  Declared(Entity* owner, char const* name);
+};
+}  // namespace Impl
+#define KUV_DECLARED(x) [[no_unique_address]] Kuv::Impl::Declared x##Declared_{this, #x};
+
+template <class T> class Attribute : public Member {
+ public:
+  Attribute() = default;
+  explicit Attribute(T initial) : value_(std::move(initial)) {}
+  Attribute(Entity* owner, char const* name) : Member(owner, name) {}
+  T get() const { return value_; }
+  void set(T value) {
+    if (value_ == value) return;
+    std::swap(value_, value);
+    changed(value);
+  }
+  Signal<T const&> changed;
+
+ protected:
+  Tree tree() const override { return Impl::treeOf(&value_, valueType<T>); }
+  void treeIs(Tree const& change) override {
+    T value = value_;
+    valueType<T>.read(change, &value);
+    set(std::move(value));
+  }
+  T value_{};
+};
+
+// for (auto const& [key, value] : entity->x()); of a set: for (auto const& member : entity->x()).
+// Entries that are there from the beginning to the end are visited once, removed ones not any more, whatever the body does.
+template <class K, class V = void, class Shown = V> class Walk {
+ public:
+  explicit Walk(Ptr<Impl::Entries const> entries) : Walk(entries, entries->first()) {}
+
+  class Iterator {
+   public:
+    explicit Iterator(Impl::Cursor const& cursor) : cursor_(cursor) {}
+    decltype(auto) operator*() const {
+      if constexpr (std::is_void_v<V>) {
+        return (static_cast<Impl::KeyEntry<K> const*>(cursor_.at())->key);
+      } else {
+        auto const& entry = *static_cast<Impl::ValueEntry<K, V> const*>(cursor_.at());
+        return std::pair<K const&, std::conditional_t<std::is_same_v<V, Shown>, V const&, Shown>>(entry.key, entry.value);
+      }
+    }
+    Iterator& operator++() {
+      cursor_.step();
+      return *this;
+    }
+    bool operator==(std::nullptr_t) const { return !cursor_.at(); }
+
+   private:
+    Impl::Cursor cursor_;
+  };
+  Iterator begin() const { return Iterator(begin_); }
+  std::nullptr_t end() const { return nullptr; }
+
+  Walk from(K const& key) const { return Walk(entries_, entries_->notBefore(&key)); }  // a bookmark, or the one behind it
+  std::size_t size() const { return entries_->size; }
+  bool empty() const { return entries_->size == 0; }
+  std::uint32_t version() const { return entries_->version; }  // another one after any change
+
+ private:
+  Walk(Ptr<Impl::Entries const> entries, Impl::Entry* begin) : entries_(entries), begin_(std::move(entries), begin) {}
+  Ptr<Impl::Entries const> entries_;
+  Impl::Cursor begin_;
+};
+
+// What maps, sets and owned children have in common, whatever they hold.
+class Collection : public Member {
+ public:
+  explicit Collection(Impl::EntryType const& type) : entries_(Pelmo::make<Impl::Entries>(type)) {}
+  Collection(Entity* owner, char const* name, Impl::EntryType const& type)
+      : Member(owner, name), entries_(Pelmo::make<Impl::Entries>(type)) {}
+  ~Collection() override;
+  void delAll();
+
+ protected:
+  Tree tree() const override;
+  void treeIs(Tree const& change) override;
+  String keyText(Impl::Entry const* entry) const override;
+  void endMachines() override;
+  void release() override;
+
+  virtual void fire(void const* const* what) const = 0;
+  virtual void partIs(String const& key, Tree const& part);  // maps and children: merges one value
+  virtual Impl::Entry* entryOf(Tree const& member) const;    // sets: an entry of its own
+  void place(Impl::Entry* entry, Impl::Entry* old = nullptr);  // takes the entry over, and tells
+  Impl::Cursor remove(void const* key);                        // gives the entry removed, and tells
+  void childIs(Impl::Entry* entry);                            // the same for an owned child
+
+  Ptr<Impl::Entries> const entries_;
+};
+
+template <class K, class V> class Map : public Collection {
+ protected:
+  using Entry = Impl::ValueEntry<K, V>;
+
+ public:
+  Map() : Collection(type) {}
+  Map(Entity* owner, char const* name) : Collection(owner, name, type) {}
+
+  V get(K const& key) const {
+    auto const* const entry = find(key);
+    return entry ? entry->value : V{};
+  }
+  bool has(K const& key) const { return find(key) != nullptr; }
+  void set(K const& key, V value) {
+    if constexpr (Impl::isPtr<V>) {
+      if (!value) return void(remove(&key));
+    }
+    auto* const old = find(key);
+    if (!old || !(old->value == value)) place(new Entry(key, std::move(value)), old);
+  }
+  V del(K const& key) {
+    auto const removed = remove(&key);
+    return removed.at() ? static_cast<Entry const*>(removed.at())->value : V{};
+  }
+  Walk<K, V> walk() const { return Walk<K, V>(entries_); }
+
+  Signal<K const&, V const&> changed;
+
+ protected:
+  explicit Map(Impl::EntryType const& type) : Collection(type) {}
+  Map(Entity* owner, char const* name, Impl::EntryType const& type) : Collection(owner, name, type) {}
+  Entry* find(K const& key) const { return static_cast<Entry*>(entries_->find(&key)); }
+  void fire(void const* const* what) const override { changed.fire(what); }
+  void partIs(String const& name, Tree const& part) override {
+    K key{};
+    Impl::fromText(name, &key, valueType<K>);
+    if (part.kind == Tree::Kind::nothing) return void(remove(&key));
+    V value = get(key);
+    valueType<V>.read(part, &value);
+    set(key, std::move(value));
+  }
+
+ private:
+  static constexpr Impl::EntryType type{&valueType<K>,           &valueType<V>, &Impl::compareEntry<K>, &Impl::keyOf<K>,
+                                        &Impl::valueOf<K, V>, &Impl::destroy<Entry>};
+};
+
+template <class K> class Set : public Collection {
+  using Entry = Impl::KeyEntry<K>;
+
+ public:
+  Set() : Collection(type) {}
+  Set(Entity* owner, char const* name) : Collection(owner, name, type) {}
+
+  bool has(K const& member) const { return entries_->find(&member) != nullptr; }
+  void set(K const& member) {
+    if (!has(member)) place(new Entry(member));
+  }
+  bool del(K const& member) { return remove(&member).at() != nullptr; }
+  Walk<K> walk() const { return Walk<K>(entries_); }
+
+  Signal<K const&> changed;
+
+ protected:
+  void fire(void const* const* what) const override { changed.fire(what); }
+  Impl::Entry* entryOf(Tree const& tree) const override {
+    K member{};
+    valueType<K>.read(tree, &member);
+    return new Entry(member);
+  }
+
+ private:
+  static constexpr Impl::EntryType type{&valueType<K>, nullptr, &Impl::compareEntry<K>, &Impl::keyOf<K>, nullptr,
+                                        &Impl::destroy<Entry>};
+};
+
+namespace Impl {
+// The child stays: its inputs are equal, or it takes on the new ones.
+template <class T> bool keeps(T& child, InputsOf<T>& inputs) {
+  if constexpr (std::is_same_v<InputsOf<T>, NoInputs>) {
+    return true;
+  } else if constexpr (requires { child.inputsIs(std::move(inputs)); }) {
+    if (!(child.in == inputs)) child.inputsIs(std::move(inputs));
+    return true;
+  } else {
+    return child.in == inputs;
+  }
+}
+template <class T> Ptr<T> bear(InputsOf<T>& inputs, Member* home, Entry const* entry = nullptr) {
+  Birth const birth(home, entry);
+  if constexpr (std::is_same_v<InputsOf<T>, NoInputs>) {
+    return Pelmo::make<T>();
+  } else {
+    return Pelmo::make<T>(std::move(inputs));
+  }
+}
+template <class T> constexpr Ptr<Entity> (*maker())() {
+  if constexpr (std::is_same_v<InputsOf<T>, NoInputs> && std::is_default_constructible_v<T>) {
+    return &makeChild<T>;
+  } else {
+    return nullptr;
+  }
+}
+}  // namespace Impl
+
+template <class T> class Child : public Attribute<Ptr<T>> {
+ public:
+  Child() = default;
+  Child(Entity* owner, char const* name) : Attribute<Ptr<T>>(owner, name) {}
+  ~Child() override {
+    if (this->value_) Impl::forsake(*this->value_);
+  }
+
+  void set(Ptr<T>) = delete;
+  Ptr<T> is(InputsOf<T> inputs) {
+    Ptr<Entity> const owner(this->owner());
+    if (Ptr<T> child = this->value_; child && Impl::keeps(*child, inputs)) return child;
+    del();
+    auto child = Impl::bear<T>(inputs, this);
+    put(child);
+    return child;
+  }
+  void put(Ptr<T> child) {  // one made elsewhere
+    Ptr<Entity> const owner(this->owner());
+    del();
+    if (!child) return;
+    if (Impl::isOver(*owner)) return Impl::leave(*child);
+    Impl::adopt(*child, this);
+    this->value_ = child;
+    this->changed(Ptr<T>());
+  }
+  Ptr<T> del() {
+    Ptr<Entity> const owner(this->owner());
+    Ptr<T> old;
+    old.swap(this->value_);
+    if (!old) return old;
+    Impl::leave(*old);
+    this->changed(old);
+    return old;
+  }
+
+ protected:
+  Tree tree() const override { return Impl::childTree(this->value_.get()); }
+  void treeIs(Tree const& change) override {
+    if (change.kind == Tree::Kind::nothing) return void(del());
+    if (auto const made = Impl::childTreeIs(this->value_.get(), change, Impl::maker<T>())) put(static_cast<T*>(made.get()));
+  }
+  void endMachines() override {
+    if (this->value_) Impl::endMachines(*this->value_);
+  }
+  void release() override {
+    Ptr<T> child;
+    child.swap(this->value_);
+    if (child) Impl::leave(*child);
+  }
+};
+
+template <class K, class T> class Children : public Map<K, Ptr<T>> {
+  using Entry = Impl::ValueEntry<K, Ptr<T>>;
+
+ public:
+  Children() : Map<K, Ptr<T>>(type) {}
+  Children(Entity* owner, char const* name) : Map<K, Ptr<T>>(owner, name, type) {}
+
+  void set(K const&, Ptr<T>) = delete;
+  Walk<K, Ptr<T>, Ptr<T const>> walkConst() const { return Walk<K, Ptr<T>, Ptr<T const>>(this->entries_); }
+
+  Ptr<T> is(K const& key, InputsOf<T> inputs) {
+    Ptr<Entity> const owner(this->owner());
+    if (Ptr<T> child = this->get(key); child && Impl::keeps(*child, inputs)) return child;
+    Impl::KeyEntry<K> const place(key);  // its name, until it has its own entry
+    this->remove(&place.key);
+    auto child = Impl::bear<T>(inputs, this, &place);
+    put(place.key, child);
+    return child;
+  }
+  void put(K const& key, Ptr<T> child) {  // one made elsewhere
+    if (!child) return void(this->remove(&key));
+    if constexpr (requires { child->kuvKey = key; }) child->kuvKey = key;
+    this->childIs(new Entry(key, std::move(child)));
+  }
+
+ protected:
+  void partIs(String const& name, Tree const& part) override {
+    K key{};
+    Impl::fromText(name, &key, valueType<K>);
+    if (part.kind == Tree::Kind::nothing) return void(this->remove(&key));
+    if (auto const made = Impl::childTreeIs(this->get(key).get(), part, Impl::maker<T>())) put(key, static_cast<T*>(made.get()));
+  }
+
+ private:
+  static constexpr Impl::EntryType type{&valueType<K>,
+                                        &valueType<Ptr<T>>,
+                                        &Impl::compareEntry<K>,
+                                        &Impl::keyOf<K>,
+                                        &Impl::valueOf<K, Ptr<T>>,
+                                        &Impl::destroy<Entry>,
+                                        &Impl::childOf<K, T>};
+};
+
+}  // namespace Kuv
+
+// Accessors cost the compiler nothing until they are called.
+#define KUV_LAZY template <int = 0>
+
+#define KUV_ATTRIBUTE(Type, x, ...)                                                         \
+  KUV_DECLARED(x)                                                                           \
+  Kuv::Attribute<Type> x##_ __VA_OPT__({Type(__VA_ARGS__)});                                \
+  KUV_LAZY Type x() const { return x##_.get(); }                                            \
+  KUV_LAZY void x##Is(Type value) { x##_.set(std::move(value)); }                           \
+  template <class N = Type> requires std::unsigned_integral<N> N x##Inc(N by = 1) {         \
+    N const value = x##_.get() + by;                                                        \
+    x##_.set(value);                                                                        \
+    return value;                                                                           \
+  }                                                                                         \
+  Kuv::Signal<Type const&> const& x##Changed() const { return x##_.changed; }
+
+#define KUV_MAP(Key, Value, x, ...)                                                                      \
+  KUV_DECLARED(x) Kuv::Map<Key, Value> x##_;                                                                   \
+  KUV_LAZY Kuv::Walk<Key, Value> x() const { return x##_.walk(); }                                       \
+  KUV_LAZY Value x(Key const& key) const { return x##_.get(key); }                                       \
+  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                   \
+  KUV_LAZY void x##Is(Key const& key, Value value) { x##_.set(key, std::move(value)); }                  \
+  __VA_OPT__(KUV_LAZY void x##Is(Value value) {                                                          \
+    if constexpr (Kuv::Impl::isPtr<Value>)                                                               \
+      if (!value) Kuv::Impl::refuseNull(#x);                                                             \
+    Key const key = value __VA_ARGS__;                                                                   \
+    x##_.set(key, std::move(value));                                                                     \
+  })                                                                                                     \
+  KUV_LAZY Value x##Del(Key const& key) { return x##_.del(key); }                                        \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                           \
+  Kuv::Signal<Key const&, Value const&> const& x##Changed() const { return x##_.changed; }
+
+#define KUV_SET(Type, x)                                                 \
+  KUV_DECLARED(x) Kuv::Set<Type> x##_;                                         \
+  KUV_LAZY Kuv::Walk<Type> x() const { return x##_.walk(); }             \
+  KUV_LAZY bool x##Has(Type const& member) const { return x##_.has(member); } \
+  KUV_LAZY void x##Is(Type const& member) { x##_.set(member); }          \
+  KUV_LAZY bool x##Del(Type const& member) { return x##_.del(member); }  \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                           \
+  Kuv::Signal<Type const&> const& x##Changed() const { return x##_.changed; }
+
+#define KUV_CHILD(Type, x)                                                                          \
+  KUV_DECLARED(x) Kuv::Child<Type> x##_;                                                                  \
+  KUV_LAZY Kuv::Ptr<Type> x() { return x##_.get(); }                                                \
+  KUV_LAZY Kuv::Ptr<Type const> x() const { return x##_.get(); }                                    \
+  KUV_LAZY Kuv::Ptr<Type> x##Is(Kuv::InputsOf<Type> inputs = {}) { return x##_.is(std::move(inputs)); } \
+  KUV_LAZY Kuv::Ptr<Type> x##Del() { return x##_.del(); }                                           \
+  Kuv::Signal<Kuv::Ptr<Type> const&> const& x##Changed() const { return x##_.changed; }
+
+#define KUV_CHILDREN(Key, Type, x)                                                                              \
+  KUV_DECLARED(x) Kuv::Children<Key, Type> x##_;                                                                      \
+  KUV_LAZY Kuv::Walk<Key, Kuv::Ptr<Type>> x() { return x##_.walk(); }                                           \
+  KUV_LAZY Kuv::Walk<Key, Kuv::Ptr<Type>, Kuv::Ptr<Type const>> x() const { return x##_.walkConst(); } \
+  KUV_LAZY Kuv::Ptr<Type> x(Key const& key) { return x##_.get(key); }                                           \
+  KUV_LAZY Kuv::Ptr<Type const> x(Key const& key) const { return x##_.get(key); }                               \
+  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                          \
+  KUV_LAZY Kuv::Ptr<Type> x##Is(Key const& key, Kuv::InputsOf<Type> inputs = {}) { return x##_.is(key, std::move(inputs)); } \
+  KUV_LAZY void x##Is(Key const& key, Kuv::Ptr<Type> child) { x##_.put(key, std::move(child)); }                \
+  KUV_LAZY Kuv::Ptr<Type> x##Del(Key const& key) { return x##_.del(key); }                                      \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                                  \
+  Kuv::Signal<Key const&, Kuv::Ptr<Type> const&> const& x##Changed() const { return x##_.changed; }
+
+#define KUV_KEY(Type, x) \
+  Type kuvKey{};         \
+  KUV_LAZY Type x() const { return kuvKey; }

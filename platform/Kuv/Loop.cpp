@@ -1,0 +1,166 @@
+#include "Kuv/Loop.h"
+
+#include <fcntl.h>
+#include <sys/epoll.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <ctime>
+#include <map>
+
+namespace Kuv {
+
+namespace {
+Seconds systemTime() {
+  timespec now{};
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  // Two seconds ahead, so that it is above 1 also just after the machine has started.
+  return 2 + static_cast<Seconds>(now.tv_sec) + static_cast<Seconds>(now.tv_nsec) * 1e-9;
+}
+}  // namespace
+
+Seconds Clock::now() const {
+  if (!standing_) return systemTime() + at_;
+  auto const now = at_;
+  at_ += step_;
+  return now;
+}
+
+void Clock::nowIs(Seconds now) {
+  if (now != 0) {
+    at_ = now;
+  } else if (standing_) {
+    at_ -= systemTime();  // it runs on from where it stood
+  }
+  standing_ = now != 0;
+}
+
+void Clock::stepIs(Seconds step) { step_ = step; }
+
+// What the loop waits for. Alarms stand in the order of their times, and of their settings where these are equal.
+struct ActivityManager::Waiting {
+  std::map<std::pair<Seconds, std::uint64_t>, Alarm*> alarms;
+  std::map<std::uint64_t, FileDescriptor*> descriptors;
+  std::uint64_t settings = 0, watches = 0;
+  int epoll = epoll_create1(EPOLL_CLOEXEC);
+};
+
+ActivityManager::ActivityManager() : waiting_(std::make_unique<Waiting>()) {
+  if (waiting_->epoll < 0) throw Errno(errno, "epoll_create1");
+}
+
+ActivityManager::~ActivityManager() { close(waiting_->epoll); }
+
+ActivityManager& activityManager() {
+  static auto* const manager = new ActivityManager;  // outlives every static that still has an alarm
+  return *manager;
+}
+
+Seconds System::currentTime() { return activityManager().clock()->now(); }
+
+Alarm::Alarm(Ptr<Clock const> clock) : clock_(std::move(clock)) {}
+
+Alarm::~Alarm() { timeMinIs(never); }
+
+void Alarm::timeMinIs(Seconds time) {
+  if (!clock_) return;
+  auto& waiting = *activityManager().waiting_;
+  if (time_ != never) waiting.alarms.erase({time_, setting_});
+  time_ = std::isnan(time) ? never : time;
+  if (time_ == never) return;
+  setting_ = ++waiting.settings;
+  waiting.alarms.emplace(std::pair(time_, setting_), this);
+}
+
+FileDescriptor::~FileDescriptor() { descriptorIs(-1); }
+
+void FileDescriptor::descriptorIs(int descriptor) {
+  if (descriptor == descriptor_) return;
+  bool const notify = std::exchange(notify_, false);
+  follow();
+  descriptor_ = descriptor;
+  notify_ = notify;
+  follow();
+}
+
+void FileDescriptor::notifyOnReadableIs(bool on) {
+  notify_ = on;
+  follow();
+}
+
+void FileDescriptor::nonBlockingIs(bool on) {
+  int const flags = fcntl(descriptor_, F_GETFL);
+  if (flags < 0 || fcntl(descriptor_, F_SETFL, on ? flags | O_NONBLOCK : flags & ~O_NONBLOCK) < 0) throw Errno(errno, "fcntl");
+}
+
+void FileDescriptor::follow() {
+  auto& waiting = *activityManager().waiting_;
+  bool const wanted = notify_ && descriptor_ >= 0;
+  if (wanted == (watched_ != 0)) return;
+  if (!wanted) {
+    epoll_ctl(waiting.epoll, EPOLL_CTL_DEL, descriptor_, nullptr);
+    waiting.descriptors.erase(std::exchange(watched_, 0));
+    return;
+  }
+  epoll_event event{.events = EPOLLIN, .data = {.u64 = waiting.watches + 1}};
+  if (epoll_ctl(waiting.epoll, EPOLL_CTL_ADD, descriptor_, &event) < 0) throw Errno(errno, "epoll_ctl");
+  watched_ = ++waiting.watches;
+  waiting.descriptors.emplace(watched_, this);
+}
+
+Seconds ActivityManager::next() const { return waiting_->alarms.empty() ? never : waiting_->alarms.begin()->first.first; }
+
+void ActivityManager::turn(Seconds most) {
+  auto const last = waiting_->settings;  // what is set from here on is for later turns
+  if (next() != never) {
+    auto const wait = std::max(0.0, next() - clock_->now());
+    if (wait == 0 || !clock_->standing()) most = std::min(most, wait);
+  }
+  serveDescriptors(most);
+  serveAlarms(last);
+}
+
+void ActivityManager::serveDescriptors(Seconds most) {
+  std::array<epoll_event, 64> ready;
+  int const timeout = most == never ? -1 : static_cast<int>(std::min(std::ceil(most * 1000), 1e9));
+  int const count = epoll_wait(waiting_->epoll, ready.data(), ready.size(), timeout);
+  for (int i = 0; i < count; ++i) {
+    auto const known = waiting_->descriptors.find(ready[i].data.u64);
+    if (known == waiting_->descriptors.end()) continue;  // gone while another one was served
+    Ptr<FileDescriptor> const descriptor(known->second);
+    descriptor->readable_();
+  }
+}
+
+void ActivityManager::serveAlarms(std::uint64_t last) {
+  auto const now = clock_->now();
+  for (std::pair<Seconds, std::uint64_t> place{-never, 0};;) {
+    auto const at = waiting_->alarms.upper_bound(place);
+    if (at == waiting_->alarms.end() || at->first.first > now) return;
+    place = at->first;
+    if (place.second > last) continue;
+    auto& alarm = *at->second;
+    waiting_->alarms.erase(at);
+    alarm.time_ = never;
+    alarm.due_();  // the alarm may be gone when this returns
+  }
+}
+
+void ActivityManager::run() {
+  running_ = true;
+  while (running_) turn();
+}
+
+void ActivityManager::pass(Seconds time) {
+  bool const ran = !clock_->standing();
+  auto const end = clock_->now() + time;
+  for (auto now = end - time;; turn(0)) {
+    now = std::max(now, std::min(next(), end));
+    clock_->nowIs(now);
+    if (next() > end) break;
+  }
+  clock_->nowIs(end);
+  if (ran) clock_->nowIs(0);
+}
+
+}  // namespace Kuv

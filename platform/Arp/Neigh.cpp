@@ -1,0 +1,104 @@
+#include "Arp/Neigh.h"
+
+#include <libmnl/libmnl.h>
+#include <linux/neighbour.h>
+#include <linux/rtnetlink.h>
+#include <sys/socket.h>
+
+#include <atomic>
+#include <cerrno>
+
+namespace Arp {
+namespace {
+using namespace Kovnet;
+
+struct Request {
+  U16 type, flags;
+  unsigned ifIndex;
+  IpGenAddr address;
+  EthAddr const* mac = nullptr;
+  U16 state = NUD_NONE;
+  U8 neighbourFlags = 0;
+};
+
+U32 write(Request const& request, void* buffer) {
+  static std::atomic<U32> last = 0;
+  auto* const header = mnl_nlmsg_put_header(buffer);
+  header->nlmsg_type = request.type;
+  header->nlmsg_flags = NLM_F_REQUEST | request.flags;
+  header->nlmsg_seq = ++last;
+  auto* const neighbour = static_cast<ndmsg*>(mnl_nlmsg_put_extra_header(header, sizeof(ndmsg)));
+  neighbour->ndm_family = request.address.isV4() ? AF_INET : AF_INET6;
+  neighbour->ndm_ifindex = request.ifIndex;
+  neighbour->ndm_state = request.state;
+  neighbour->ndm_flags = request.neighbourFlags;
+  mnl_attr_put(header, NDA_DST, request.address.width() / 8, request.address.bytes().b.data());
+  if (request.mac) mnl_attr_put(header, NDA_LLADDR, request.mac->b.size(), request.mac->b.data());
+  return header->nlmsg_seq;
+}
+
+// The next datagram from the kernel itself that answers this request. It was queued before send() returned, so nothing waits.
+nlmsghdr const* answerTo(U32 sequence, int socket, void* buffer, std::size_t size) {
+  for (;;) {
+    sockaddr_nl from{};
+    socklen_t length = sizeof from;
+    if (recvfrom(socket, buffer, size, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &length) < 0) return nullptr;
+    auto const* const answer = static_cast<nlmsghdr const*>(buffer);
+    if (from.nl_pid == 0 && answer->nlmsg_seq == sequence) return answer;
+  }
+}
+
+// 0 or the negated error number. found: the state of the neighbour, when the request asks for it.
+int transact(int socket, Request const& request, U16* found = nullptr) {
+  alignas(nlmsghdr) char buffer[4096];
+  U32 const sequence = write(request, buffer);
+  if (send(socket, buffer, static_cast<nlmsghdr*>(static_cast<void*>(buffer))->nlmsg_len, 0) < 0) return -errno;
+  auto const* const answer = answerTo(sequence, socket, buffer, sizeof buffer);
+  if (!answer) return -errno;
+  if (answer->nlmsg_type == NLMSG_ERROR) {
+    int const result = static_cast<nlmsgerr const*>(mnl_nlmsg_get_payload(answer))->error;
+    if (result < 0) errno = -result;
+    return result;
+  }
+  if (found) *found = static_cast<ndmsg const*>(mnl_nlmsg_get_payload(answer))->ndm_state;
+  return 0;
+}
+
+// The kernel's request for it destroys a permanent neighbour. So it is sent such that it only makes a new one, and repeated
+// only for a neighbour without a MAC.
+int resolve(int socket, unsigned ifIndex, IpGenAddr const& address) {
+  Request request{.type = RTM_NEWNEIGH, .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_EXCL, .ifIndex = ifIndex, .address = address,
+                  .neighbourFlags = NTF_USE};
+  int const result = transact(socket, request);
+  if (result != -EEXIST) return result;
+
+  U16 state = NUD_NONE;
+  int const read = transact(socket, {.type = RTM_GETNEIGH, .flags = 0, .ifIndex = ifIndex, .address = address}, &state);
+  if (read != 0 || (state != NUD_NONE && state != NUD_FAILED)) return read;
+  request.flags = NLM_F_ACK;
+  return transact(socket, request);
+}
+
+int add(int socket, unsigned ifIndex, IpGenAddr const& address, EthAddr const& mac, NeighState state) {
+  if (state == NeighState::resolve) return resolve(socket, ifIndex, address);
+  U16 const kernelState = state == NeighState::permanent ? NUD_PERMANENT : state == NeighState::reachable ? NUD_REACHABLE : NUD_STALE;
+  return transact(socket, {.type = RTM_NEWNEIGH, .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_REPLACE, .ifIndex = ifIndex,
+                           .address = address, .mac = &mac, .state = kernelState});
+}
+
+int remove(int socket, unsigned ifIndex, IpGenAddr const& address) {
+  return transact(socket, {.type = RTM_DELNEIGH, .flags = NLM_F_ACK, .ifIndex = ifIndex, .address = address});
+}
+
+}  // namespace
+
+int ipNeighAdd(int socket, unsigned ifIndex, IpAddr address, EthAddr mac, NeighState state) {
+  return add(socket, ifIndex, address, mac, state);
+}
+int ip6NeighAdd(int socket, unsigned ifIndex, Ip6Addr address, EthAddr mac, NeighState state) {
+  return add(socket, ifIndex, address.plain(), mac, state);
+}
+int ipNeighDel(int socket, unsigned ifIndex, IpAddr address, NeighState) { return remove(socket, ifIndex, address); }
+int ip6NeighDel(int socket, unsigned ifIndex, Ip6Addr address, NeighState) { return remove(socket, ifIndex, address.plain()); }
+
+}  // namespace Arp

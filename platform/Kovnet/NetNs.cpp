@@ -1,0 +1,75 @@
+#include "Kovnet/NetNs.h"
+
+#include <fcntl.h>
+#include <linux/netlink.h>
+#include <sched.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+namespace Kovnet {
+namespace {
+
+int ownNamespace() {
+  static int const descriptor = open("/proc/self/ns/net", O_RDONLY | O_CLOEXEC);
+  return descriptor;
+}
+
+bool isName(std::string_view name) {
+  return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
+}
+
+}  // namespace
+
+int setNsByName(char const* name) {
+  int const own = ownNamespace();  // before the first move
+  if (!name || !isName(name)) return errno = EINVAL, -1;
+  if (name == std::string_view(DEFAULT_NS)) return setns(own, CLONE_NEWNET);
+  Descriptor const file(open((String("/run/netns/") + name).c_str(), O_RDONLY | O_CLOEXEC));
+  return file ? setns(file.get(), CLONE_NEWNET) : -1;
+}
+
+InNetNs::InNetNs(char const* name) : inside_(setNsByName(name) == 0) {}
+
+InNetNs::~InNetNs() {
+  int const error = errno;
+  if (inside_ && setNsByName(DEFAULT_NS) != 0) {
+    std::perror("no way back from a network namespace");
+    std::abort();
+  }
+  errno = error;
+}
+
+Descriptor::~Descriptor() {
+  if (descriptor_ < 0) return;
+  int const error = errno;
+  close(descriptor_);
+  errno = error;
+}
+
+int socketAt(int domain, int type, int protocol, char const* ns) {
+  InNetNs const inside(ns);
+  return inside ? socket(domain, type | SOCK_CLOEXEC, protocol) : -1;
+}
+
+int createNetlinkSocket(netlinkHandle& handle, U32 groups, char const* ns, int type, bool closeOnExec, U32 receiveBuffer) {
+  handle.fd = -1;
+  Descriptor opened(socketAt(AF_NETLINK, type, NETLINK_ROUTE, ns));
+  if (!opened) return -1;
+  if (!closeOnExec && fcntl(opened.get(), F_SETFD, 0) != 0) return -1;
+  if (receiveBuffer > 0) {
+    int const bytes = receiveBuffer;
+    if (setsockopt(opened.get(), SOL_SOCKET, SO_RCVBUFFORCE, &bytes, sizeof bytes) != 0) {
+      setsockopt(opened.get(), SOL_SOCKET, SO_RCVBUF, &bytes, sizeof bytes);  // up to the system's limit
+    }
+  }
+  sockaddr_nl const address{.nl_family = AF_NETLINK, .nl_pad = 0, .nl_pid = 0, .nl_groups = groups};
+  if (bind(opened.get(), reinterpret_cast<sockaddr const*>(&address), sizeof address) != 0) return -1;
+  handle.fd = opened.release();
+  return 0;
+}
+
+}  // namespace Kovnet

@@ -1,0 +1,88 @@
+// Networks for tests: namespaces, cables between them, and whatever else `ip` can do, in a line each.
+//
+//   Net::Namespace const blue("blue"), host("host");
+//   auto const port = Net::cable({blue, "et1", "10.0.2.1/24"}, {host, "eth0", "10.0.2.9/24"}).first;
+//   blue.ip("neigh show dev et1");
+//
+// Test programs run in namespaces of their own, so names cannot clash and nothing is left behind.
+#pragma once
+
+#include <net/if.h>
+#include <poll.h>
+
+#include <chrono>
+#include <cstdio>
+
+#include "Kovnet/NetNs.h"
+
+namespace Net {
+using Pelmo::String;
+
+// Gives the command's output; throws with it when the command fails.
+inline String ip(String const& arguments) {
+  String output;
+  auto* const pipe = popen(("exec ip " + arguments + " 2>&1").c_str(), "re");
+  char part[4096];
+  while (auto const size = std::fread(part, 1, sizeof part, pipe)) output.append(part, size);
+  if (pclose(pipe) != 0) throw std::runtime_error("ip " + arguments + ": " + output);
+  return output;
+}
+
+// Waits for something that another process or the kernel does. False: it has not come about in good time.
+template <class Condition> bool eventually(Condition holds, std::chrono::milliseconds most = std::chrono::seconds(10)) {
+  auto const end = std::chrono::steady_clock::now() + most;
+  while (!holds()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    poll(nullptr, 0, 1);
+  }
+  return true;
+}
+
+struct Namespace {
+  String const name;
+
+  explicit Namespace(String name) : name(std::move(name)) { Net::ip("netns add " + this->name); }
+  Namespace(Namespace const&) = delete;
+  ~Namespace() {
+    try {
+      Net::ip("netns delete " + name);
+    } catch (std::runtime_error const&) {  // the test has done so
+    }
+  }
+  String ip(String const& arguments) const { return Net::ip("-n " + name + " " + arguments); }
+  unsigned ifIndex(String const& device) const {
+    Kovnet::InNetNs const inside(name.c_str());
+    return inside ? if_nametoindex(device.c_str()) : 0;
+  }
+  Kovnet::EthAddr mac(String const& device) const {
+    auto const link = ip("-br link show dev " + device);  // "et1@if2  UP  02:00:00:00:00:01 <...>"
+    auto const colon = link.find(':');
+    return Kovnet::EthAddr(std::string_view(link).substr(colon - 2, 17));
+  }
+};
+
+struct Port {
+  Namespace const& in;
+  String device;
+  String address = {};  // "10.0.2.1/24"; further ones follow behind a blank
+  unsigned ifIndex = 0;
+  Kovnet::EthAddr mac = {};
+};
+
+// Two devices that are connected and up. IPv6 addresses can be used at once.
+inline std::pair<Port, Port> cable(Port a, Port b) {
+  a.in.ip("link add " + a.device + " type veth peer name " + b.device + " netns " + b.in.name);
+  for (auto* port : {&a, &b}) {
+    for (String rest = port->address; !rest.empty();) {
+      auto const address = rest.substr(0, rest.find(' '));
+      rest.erase(0, address.size() + 1);
+      port->in.ip("address add " + address + " dev " + port->device + (address.find(':') == address.npos ? "" : " nodad"));
+    }
+    port->in.ip("link set " + port->device + " addrgenmode none up");
+    port->ifIndex = port->in.ifIndex(port->device);
+    port->mac = port->in.mac(port->device);
+  }
+  return {std::move(a), std::move(b)};
+}
+
+}  // namespace Net

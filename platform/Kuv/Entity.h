@@ -155,6 +155,11 @@ Tree childTree(Entity const* child);
 // Merges into the child; when there is none, gives a new one, complete before anybody hears of it.
 Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Ptr<Entity> (*make)());
 [[noreturn]] void refuseNull(char const* collection);
+template <class V> void wantValue(V const& value, char const* collection) {
+  if constexpr (isPtr<V>) {
+    if (!value) refuseNull(collection);
+  }
+}
 }  // namespace Impl
 
 // What makes or identifies an owned child: T::Inputs, or nothing.
@@ -543,8 +548,7 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
   KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                   \
   KUV_LAZY void x##Is(Key const& key, Value value) { x##_.set(key, std::move(value)); }                  \
   __VA_OPT__(KUV_LAZY void x##Is(Value value) {                                                          \
-    if constexpr (Kuv::Impl::isPtr<Value>)                                                               \
-      if (!value) Kuv::Impl::refuseNull(#x);                                                             \
+    Kuv::Impl::wantValue(value, #x);                                                                     \
     Key const key = value __VA_ARGS__;                                                                   \
     x##_.set(key, std::move(value));                                                                     \
   })                                                                                                     \

@@ -23,4 +23,9 @@ int ip6NeighAdd(int socket, unsigned ifIndex, Kovnet::Ip6Addr address, Kovnet::E
 int ipNeighDel(int socket, unsigned ifIndex, Kovnet::IpAddr address, NeighState state);
 int ip6NeighDel(int socket, unsigned ifIndex, Kovnet::Ip6Addr address, NeighState state);
 
+// Whether a next hop can be a neighbour on the interface at all.
+inline bool eligibleMonitoredNextHopEntry(Kovnet::IntfId intfId, Kovnet::IpGenAddr const& address) {
+  return intfId != Kovnet::IntfId() && address.isUnicast() && !address.isLoopback();
+}
+
 }  // namespace Arp

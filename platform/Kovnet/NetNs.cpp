@@ -4,6 +4,7 @@
 #include <linux/netlink.h>
 #include <sched.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -18,6 +19,8 @@ int ownNamespace() {
   return descriptor;
 }
 
+String pathOf(char const* name) { return String("/run/netns/") + name; }
+
 bool isName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
 }
@@ -28,8 +31,17 @@ int setNsByName(char const* name) {
   int const own = ownNamespace();  // before the first move
   if (!name || !isName(name)) return errno = EINVAL, -1;
   if (name == std::string_view(DEFAULT_NS)) return setns(own, CLONE_NEWNET);
-  Descriptor const file(open((String("/run/netns/") + name).c_str(), O_RDONLY | O_CLOEXEC));
+  Descriptor const file(open(pathOf(name).c_str(), O_RDONLY | O_CLOEXEC));
   return file ? setns(file.get(), CLONE_NEWNET) : -1;
+}
+
+U64 namespaceId(char const* name) {
+  struct stat own {
+  }, found{};
+  if (fstat(ownNamespace(), &own) != 0) return 0;
+  if (name == std::string_view(DEFAULT_NS)) return own.st_ino;
+  if (!isName(name) || stat(pathOf(name).c_str(), &found) != 0) return 0;
+  return found.st_dev == own.st_dev ? found.st_ino : 0;  // else the file is there, the namespace not yet
 }
 
 InNetNs::InNetNs(char const* name) : inside_(setNsByName(name) == 0) {}

@@ -32,6 +32,9 @@ class InNetNs {
   bool const inside_;
 };
 
+// Tells a namespace from a later one of the same name, as long as a socket is open in it; 0: there is none of that name.
+U64 namespaceId(char const* name);
+
 // An open file; closed with this object.
 class Descriptor {
  public:

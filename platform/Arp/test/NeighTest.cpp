@@ -96,5 +96,16 @@ TEST_F(NeighTest, ResolveStartsOnlyWhatHasNoMac) {
   }
 }
 
+TEST(Neigh, EligibleNextHops) {
+  IntfId const intf("Ethernet1");
+  for (auto const* address : {"10.0.0.9", "223.0.0.1", "2001:db8::9", "fe80::9"}) {
+    EXPECT_TRUE(eligibleMonitoredNextHopEntry(intf, IpGenAddr(address))) << address;
+    EXPECT_FALSE(eligibleMonitoredNextHopEntry(IntfId(), IpGenAddr(address))) << address;
+  }
+  for (auto const* address : {"", "0.0.0.0", "127.0.0.1", "224.0.0.1", "255.255.255.255", "::", "::1", "ff02::1"}) {
+    EXPECT_FALSE(eligibleMonitoredNextHopEntry(intf, IpGenAddr(address))) << address;
+  }
+}
+
 }  // namespace
 }  // namespace Arp

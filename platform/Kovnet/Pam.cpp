@@ -1,0 +1,117 @@
+#include "Kovnet/Pam.h"
+
+#include <linux/filter.h>
+#include <linux/if_packet.h>
+#include <net/ethernet.h>
+#include <netinet/icmp6.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+
+namespace Kovnet {
+namespace {
+
+void require(bool done, char const* call) {
+  if (done) return;
+  int const error = errno;
+  Kuv::Errno const failure(error, call);
+  errno = error;  // callers look there
+  throw failure;
+}
+
+sockaddr_ll address(U32 ifIndex, U16 protocol = 0) {
+  sockaddr_ll address{};
+  address.sll_family = AF_PACKET;
+  address.sll_protocol = htons(protocol);
+  address.sll_ifindex = ifIndex;
+  return address;
+}
+
+// Programs for the kernel: let a frame pass whose byte (ARP: two bytes) at a place has a value, drop the others.
+constexpr sock_filter load(U16 size, U32 place) { return BPF_STMT(U16(BPF_LD | BPF_ABS | size), place); }
+constexpr sock_filter dropUnless(U32 value, U8 toDrop) { return BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 0, toDrop); }
+constexpr sock_filter pass = BPF_STMT(BPF_RET | BPF_K, 0xffff), drop = BPF_STMT(BPF_RET | BPF_K, 0);
+constexpr sock_filter onlyRequests[] = {load(BPF_H, 20), dropUnless(U32(ArpOpcode::request), 1), pass, drop};
+constexpr sock_filter onlySolicitations[] = {load(BPF_B, 20), dropUnless(IPPROTO_ICMPV6, 3),     load(BPF_B, 54),
+                                             dropUnless(ND_NEIGHBOR_SOLICIT, 1), pass, drop};
+
+template <std::size_t size> sock_fprog program(sock_filter const (&filter)[size]) {
+  return {size, const_cast<sock_filter*>(filter)};
+}
+
+}  // namespace
+
+PacketSocket::PacketSocket(NamespaceName const& ns, Receive receive) {
+  InNetNs const inside(ns.c_str());
+  require(bool(inside), "setns");
+  namespaceId_ = Kovnet::namespaceId(ns.c_str());
+  // With protocol 0 it receives nothing; so the filter is there before the first frame.
+  socket_ = Descriptor(socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, 0));
+  require(bool(socket_), "socket");
+  if (receive == nothing) return;
+
+  auto const filter = receive == arpRequests ? program(onlyRequests) : program(onlySolicitations);
+  require(setsockopt(socket_.get(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) == 0, "setsockopt");
+  auto const all = address(0, receive == arpRequests ? ETHERTYPE_ARP : ETHERTYPE_IPV6);
+  require(bind(socket_.get(), reinterpret_cast<sockaddr const*>(&all), sizeof all) == 0, "bind");
+}
+
+int PacketSocket::send(Pkt const& frame, U32 ifIndex) const {
+  auto const to = address(ifIndex);
+  auto const bytes = frame.bytes();
+  auto const sent = sendto(socket_.get(), bytes.data(), bytes.size(), MSG_DONTWAIT, reinterpret_cast<sockaddr const*>(&to), sizeof to);
+  return sent < 0 ? -errno : 0;
+}
+
+Pkt::Ptr PacketSocket::receive(U32& ifIndex) const {
+  U8 frame[2048];  // more than any request; of a longer frame the start
+  sockaddr_ll from{};
+  socklen_t length = sizeof from;
+  auto const size = recvfrom(socket_.get(), frame, sizeof frame, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &length);
+  if (size < 0) return {};
+  ifIndex = from.sll_ifindex;
+  return Pelmo::make<Pkt>(std::span<U8 const>(frame, size), from.sll_pkttype == PACKET_OTHERHOST);
+}
+
+void PacketSocket::allMulticastIs(U32 ifIndex) {
+  packet_mreq request{};
+  request.mr_ifindex = ifIndex;
+  request.mr_type = PACKET_MR_ALLMULTI;
+  setsockopt(socket_.get(), SOL_PACKET, PACKET_ADD_MEMBERSHIP, &request, sizeof request);  // fails when the device has gone
+}
+
+RawTxPam::RawTxPam(String name)
+    : name_(std::move(name)),
+      nextTurn_(Kuv::activityManager().clock()),
+      onNextTurn_(nextTurn_.due().watch([this] { closeUnused(); })) {}
+
+void RawTxPam::enabledIs(bool enabled) {
+  if (enabled == this->enabled()) return;
+  if (!enabled) {
+    auto const id = socket_->namespaceId();
+    unused_[id] = std::exchange(socket_, nullptr);
+    nextTurn_.timeMinIs(0);
+    return;
+  }
+  auto const unused = unused_.extract(namespaceId(netNs_.c_str()));
+  socket_ = unused ? unused.mapped() : Pelmo::make<PacketSocket>(netNs_, PacketSocket::nothing);
+}
+
+void RawTxPam::closeUnused() {
+  if (!unused_.empty()) unused_.erase(unused_.begin());  // one a turn: it takes its time
+  if (!unused_.empty()) nextTurn_.timeMinIs(0);
+}
+
+bool RawTxPam::txPkt(Pkt::Ptr const& frame, U32 ifIndex) {
+  if (!enabled()) return false;
+  int const result = socket_->send(*frame, ifIndex);
+  if (result == 0) return true;
+  ++(result == -ENOBUFS || result == -EAGAIN ? drops_ : errors_);
+  return false;
+}
+
+void Pam::txPktIs(Pkt::Ptr const& frame) {
+  if (socket_) socket_->send(*frame, ifIndex_);
+}
+
+}  // namespace Kovnet

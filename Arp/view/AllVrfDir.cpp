@@ -1,0 +1,42 @@
+#include "Arp/view/AllVrfDir.h"
+
+#include "Brisktrace/Trace.h"
+
+namespace Arp {
+
+AllVrfDir::AllVrfDir(Inputs inputs) : in(std::move(inputs)) {
+  intfStatusManagerRootIs({.allIntfStatusDir = in.allIntfStatusDir, .allIntfStatusLocalDir = in.allIntfStatusLocalDir});
+  arpIntfStatusManagerRootIs({.kniArpStatus = in.kniArpStatus});
+  initializedIs(true);
+}
+
+Kovnet::NamespaceName AllVrfDir::namespaceOf(L3::VrfName const& vrfName) const {
+  if (vrfName == "default") return Kovnet::NamespaceName::defaultNamespace();
+  auto const status = in.allVrfStatusLocal->vrf(vrfName);
+  return status ? status->networkNamespace() : Kovnet::NamespaceName();
+}
+
+void AllVrfDir::doVrfAdd(L3::VrfName const& vrfName, Kuv::Ptr<KernelNetInfo::Status const> const& kniStatus,
+                         Kuv::Ptr<Interface::DeviceIntfStatusDir> const& kernelIntfStatusDir) {
+  TRACE(8, "for vrf {}", vrfName);
+  auto const ns = namespaceOf(vrfName);
+  if (ns.empty()) return TRACE(1, "vrf {} has no namespace, not registered", vrfName);
+  intfStatusManagerRoot()->intfStatusManagerIs(kernelIntfStatusDir, kniStatus, ns);
+  nsToVrfIs(ns, vrfName);
+  vrfToNsIs(vrfName, ns);
+  kniStatusIs(ns, kniStatus);
+  deviceIntfStatusDirIs(ns, kernelIntfStatusDir);
+}
+
+void AllVrfDir::doVrfDel(L3::VrfName const& vrfName) {
+  TRACE(8, "for vrf {}", vrfName);
+  if (!vrfToNsHas(vrfName)) return;
+  auto const ns = vrfToNs(vrfName);
+  nsToVrfDel(ns);
+  vrfToNsDel(vrfName);
+  kniStatusDel(ns);
+  intfStatusManagerRoot()->intfStatusManagerDel(ns);
+  deviceIntfStatusDirDel(ns);
+}
+
+}  // namespace Arp

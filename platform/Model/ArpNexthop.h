@@ -1,0 +1,132 @@
+// Next hops that other agents want resolved.
+//
+// Each client has a table of requests, named after the last part of its path. It asks again for the same next hop by raising
+// triggerResolution. "aggOpIntfId" and "rib" name a MonitoredNexthop::Input::Status and the ClientConfig that it becomes.
+#pragma once
+
+#include "Model/Model.h"
+
+namespace Arp {
+using namespace Model;
+
+struct NexthopEntry {
+  IpGenAddr ipGenAddr;
+  IntfId intfId;
+  KUV_VALUE(NexthopEntry, ipGenAddr, intfId)
+};
+
+namespace ProactiveArp {
+using namespace Model;
+
+using Entry = NexthopEntry;
+
+struct Request {
+  Entry key;
+  U64 triggerResolution = 0;
+  KUV_VALUE(Request, key, triggerResolution)
+};
+
+// clients, ConvertToProactiveArpInputSm -> ProactiveArpInputSm
+struct ClientConfig : Quarm::Table {
+  using Table::Table;
+  QUARM_ROWS(Request, request)
+};
+
+template <class Table> struct Clients : Kuv::Entity {  // by client name; a null table is ignored
+  KUV_MAP(String, Ptr<Table>, clientConfig)
+  KUV_LAZY void clientConfigIs(Ptr<Table> table) {
+    if (table) clientConfig_.set(table->name(), table);
+  }
+};
+
+using AllClientsConfig = Clients<ClientConfig>;
+
+struct OpIntfIdEntry {
+  IpGenAddr ipGenAddr;
+  IntfId intfId;  // may be empty
+  VrfId vrfId;
+  KUV_VALUE(OpIntfIdEntry, ipGenAddr, intfId, vrfId)
+};
+
+struct OpIntfIdRequest {
+  OpIntfIdEntry key;
+  KUV_VALUE(OpIntfIdRequest, key)
+};
+
+// clients -> ProactiveArpInputSm, ArpManager, ArpIp6Manager
+struct OpIntfIdClientConfig : Quarm::Table {
+  using Table::Table;
+  QUARM_ROWS(OpIntfIdRequest, request)
+};
+
+using OpIntfIdClientsConfig = Clients<OpIntfIdClientConfig>;
+
+}  // namespace ProactiveArp
+
+namespace MonitoredNexthop {
+using namespace Model;
+
+using Entry = NexthopEntry;
+
+struct NexthopReqEntry : Kuv::Entity {
+  KUV_KEY(Entry, key)
+  KUV_ATTRIBUTE(U64, triggerResolution)
+};
+
+struct NexthopAggEntry : NexthopReqEntry {  // client's name -> true
+  KUV_MAP(String, bool, client)
+};
+
+// ProactiveArpInputSm -> MonitoredNexthopSm, NexthopHelperSm
+struct Status : Kuv::Entity {
+  KUV_NAMED(Status)
+  KUV_CHILDREN(Entry, NexthopAggEntry, nextHop)
+};
+
+struct VrfStatusDir : Kuv::Entity {
+  KUV_CHILDREN(String, Status, vrfStatus)
+};
+
+namespace Input {
+using namespace Model;
+
+// managers, MonitoredNexthopSm -> ConvertToProactiveArpInputSm
+struct Status : Kuv::Entity {
+  KUV_NAMED(Status)
+  KUV_CHILDREN(Entry, NexthopReqEntry, nextHop)
+};
+
+struct VrfStatusDir : Kuv::Entity {
+  KUV_NAMED(VrfStatusDir)
+  KUV_CHILDREN(String, Status, vrfStatus)
+};
+
+Ptr<VrfStatusDir> vrfStatusDirFactory(String const& name);
+
+}  // namespace Input
+
+}  // namespace MonitoredNexthop
+
+namespace RibNextHop {
+using namespace Model;
+
+using Entry = NexthopEntry;
+
+// clients, file -> MonitoredNexthopSm; 0 is never answered
+struct RequestSet : Kuv::Entity {
+  KUV_MAP(Entry, U32, request)
+};
+
+// MonitoredNexthopSm -> clients
+struct ResponseSet : Kuv::Entity {
+  KUV_KEY(String, vrfName)
+  KUV_SET(Entry, response)
+};
+
+struct ResponseDir : Kuv::Entity {
+  KUV_CHILDREN(String, ResponseSet, vrf)
+};
+
+}  // namespace RibNextHop
+
+}  // namespace Arp

@@ -1,0 +1,149 @@
+// Neighbours: what is configured, what is asked of the kernel, and what the agent publishes.
+//
+// Every writer of configured neighbours has an InputConfig; its own source counts, whatever its entries say, and source 0
+// contributes nothing. The input pipeline ranks them into one InputStatus. Whoever takes an interface's last entry out of that
+// removes the interface, too. Table::Status is the agent's main product: the neighbours of all VRFs, in shared memory.
+#pragma once
+
+#include "Model/Model.h"
+
+namespace Arp {
+using namespace Model;
+
+KUV_NUMBER(ArpSource, U8);  // 0 none, 1 learned, 93 proxy, 190 neighbour resolution
+
+struct ArpType : Kuv::Number<ArpType, U8> {  // 0 permanent, 1 dynamic
+  using Number::Number;
+  static ArpType dynamic() { return 1; }
+};
+
+struct QuickRefreshTime : Kuv::Number<QuickRefreshTime, U32> {  // seconds
+  using Number::Number;
+  static QuickRefreshTime immediate() { return 0; }
+  static QuickRefreshTime none() { return 65535; }
+};
+
+struct QuickRefreshStatus : Kuv::Number<QuickRefreshStatus, U8> {
+  using Number::Number;
+  static QuickRefreshStatus invalid() { return 1; }  // asked for, not done yet
+  static QuickRefreshStatus completed() { return 2; }
+};
+
+inline String stringValue(U8 sourceId) { return std::to_string(sourceId); }
+
+struct InputConfigKey {
+  IpGenAddr addr;
+  IntfId intfId;
+  bool isEmpty() const { return intfId == IntfId(); }
+  KUV_VALUE(InputConfigKey, addr, intfId)
+};
+
+struct InputConfigEntry {
+  IpGenAddr addr;
+  IntfId intfId;
+  EthAddr ethAddr;
+  ArpSource source;
+  ArpType type;
+  QuickRefreshTime quickRefreshTime = QuickRefreshTime::none();
+  U32 refreshData = 0;  // copied with the time, without a meaning of its own
+  InputConfigKey key() const { return {addr, intfId}; }
+  KUV_VALUE(InputConfigEntry, addr, intfId, ethAddr, source, type, quickRefreshTime, refreshData)
+};
+
+struct InputConfigVrf : Kuv::Entity {
+  KUV_KEY(String, vrfName)
+  KUV_MAP(InputConfigKey, InputConfigEntry, ipv4, .key())
+  KUV_MAP(InputConfigKey, InputConfigEntry, ipv6, .key())
+  // From and into the collection of the key's family.
+  InputConfigEntry afEntry(InputConfigKey const& key) const;
+  void afEntryDynamicIs(InputConfigKey const& key, EthAddr const& ethAddr, ArpSource source, QuickRefreshTime time);
+};
+
+// clients, file, NeighborResolutionSm, proxy responders -> the input pipeline
+struct InputConfig : Kuv::Entity {
+  KUV_ATTRIBUTE(ArpSource, source)
+  KUV_CHILDREN(String, InputConfigVrf, vrf)
+};
+
+struct InputConfigKeySet : Kuv::Entity {  // responders
+  KUV_SET(InputConfigKey, inputConfigKey)
+};
+
+using InputStatusEntry = InputConfigEntry;
+
+struct InputStatusIntf : Kuv::Entity {
+  KUV_KEY(IntfId, intfId)
+  KUV_MAP(IpGenAddr, InputStatusEntry, entry, .addr)
+  KUV_MAP(IpGenAddr, QuickRefreshStatus, immediateRefreshStatus)
+};
+
+// managers, ArpMonitorSm -> managers, ArpMonitorSm
+struct InputStatusVrf : Kuv::Entity {
+  KUV_KEY(String, vrfName)
+  KUV_CHILDREN(IntfId, InputStatusIntf, ipv4)
+  KUV_CHILDREN(IntfId, InputStatusIntf, ipv6)
+  // In the collection of the family.
+  KUV_LAZY Ptr<InputStatusIntf> afIntf(AddressFamily af, IntfId intf) { return of(af).get(intf); }
+  KUV_LAZY Ptr<InputStatusIntf const> afIntfConst(AddressFamily af, IntfId intf) const { return of(af).get(intf); }
+  KUV_LAZY bool afIntfHas(AddressFamily af, IntfId intf) const { return of(af).has(intf); }
+  KUV_LAZY Ptr<InputStatusIntf> afIntfIs(AddressFamily af, IntfId intf) { return of(af).is(intf, {}); }
+  KUV_LAZY void afIntfDel(AddressFamily af, IntfId intf) { of(af).del(intf); }
+
+ private:
+  using Intfs = Kuv::Children<IntfId, InputStatusIntf>;
+  Intfs const& of(AddressFamily af) const { return af == Kovnet::ipv6() ? ipv6_ : ipv4_; }
+  Intfs& of(AddressFamily af) { return af == Kovnet::ipv6() ? ipv6_ : ipv4_; }
+};
+
+struct InputStatus : Kuv::Entity {  // VRF parts: Arp::Input::Root
+  KUV_CHILDREN(String, InputStatusVrf, vrf)
+};
+
+namespace Table {
+using namespace Model;
+
+struct ArpKey {
+  VrfId vrfId;
+  IpGenAddr addr;
+  IntfId intfId;
+  KUV_VALUE(ArpKey, vrfId, addr, intfId)
+};
+
+struct ArpEntry {
+  ArpKey key;
+  EthAddr ethAddr;
+  bool isStatic = false;
+  ArpSource source;
+  String quarmString() const;  // "[0,Ethernet1,10.0.1.2]02:00:00:00:00:09,static N,1"
+  KUV_VALUE(ArpEntry, key, ethAddr, isStatic, source)
+};
+
+// managers of the engine in use -> everything that serves neighbours
+struct Status : Quarm::Table {
+  using Table::Table;
+  QUARM_ROWS(ArpEntry, arpEntry)       // IPv4
+  QUARM_ROWS(ArpEntry, neighborEntry)  // IPv6
+};
+
+}  // namespace Table
+
+struct ArpGenEntry {
+  IpGenAddr ipGenAddr;
+  EthAddr ethAddr;
+  KUV_VALUE(ArpGenEntry, ipGenAddr, ethAddr)
+};
+
+struct ArpGenEntryStatus {  // what the kernel holds
+  IpGenAddr ipGenAddr;
+  EthAddr ethAddr;
+  bool isStatic = false;
+  KUV_VALUE(ArpGenEntryStatus, ipGenAddr, ethAddr, isStatic)
+};
+
+struct ArpDefReq {  // what an ArpDef walks
+  VrfId vrfId;
+  IntfId intfId;
+  KUV_VALUE(ArpDefReq, vrfId, intfId)
+};
+
+}  // namespace Arp

@@ -1,0 +1,58 @@
+// VRFs and the interfaces in them.
+//
+// A VRF has a name, an id and a network namespace (Ip.h). The ids are published twice, as a table by id and as a map by name;
+// both say the same. Id 0 is the default VRF, a real id. An interface has a VRF exactly while it has an L3::Intf::Status with
+// one; its name and its id are written together.
+#pragma once
+
+#include "Model/Model.h"
+
+namespace Vrf::VrfIdMap {
+using namespace Model;
+
+struct VrfEntry {
+  VrfId vrfId;
+  VrfName vrfName;
+  KUV_VALUE(VrfEntry, vrfId, vrfName)
+};
+// mirror -> ArpEventMonSm, VrfRootSmBase, ArpAttachedRouteSm, ProactiveArpInputSm
+struct Status : Quarm::Table {
+  using Table::Table;
+  QUARM_ROWS(VrfEntry, vrf)
+};
+
+struct NameToIdMap : Kuv::Entity {
+  KUV_MAP(String, VrfId, vrfNameToId)
+};
+// mirror -> VrfRootSmBase, ArpCommonDataSm, ArpRestore, ProactiveArpInputSm, Ipv4DuplicateAddressDetectionSm
+struct NameToIdMapWrapper : Kuv::Entity {
+  KUV_CHILD(NameToIdMap, nameToIdMap)  // may be null, may be replaced
+};
+
+}  // namespace Vrf::VrfIdMap
+
+namespace L3 {
+using namespace Model;
+
+// file -> Vorta::FecModeSm
+struct Config : Kuv::Entity {
+  KUV_ATTRIBUTE(U32, fecMode)
+};
+
+namespace Intf {
+
+struct Config : Kuv::Entity {
+  KUV_ATTRIBUTE(VrfName, vrf)
+};
+// mirror -> IpIntfStatusSm, Ip6IntfStatusSm, NeighborResolutionSm, ProactiveArpInputSm, L3IntfStatusSm
+struct Status : Kuv::Entity {
+  KUV_KEY(IntfId, intfId)
+  KUV_ATTRIBUTE(VrfName, vrf)  // empty: none
+  KUV_ATTRIBUTE(VrfId, vrfId)
+};
+struct StatusDir : Kuv::Entity {
+  KUV_CHILDREN(IntfId, Status, intfStatus)
+};
+
+}  // namespace Intf
+}  // namespace L3

@@ -1,0 +1,53 @@
+#include <gtest/gtest.h>
+
+#include "Model/KernelNetInfo.h"
+
+namespace {
+using namespace Model;
+using namespace KernelNetInfo;
+
+TEST(ArpIntfStatusManagerRoot, TellsOfEveryChangeOnceTheTableSaysIt) {
+  auto const table = Pelmo::make<ArpIntfStatus>();
+  auto const root = Pelmo::make<ArpIntfStatusManagerRoot>({.kniArpStatus = table});
+  ArpEntryStatus row;
+  row.key = {.ifIndex = 5, .addr = IpAddr("10.0.1.2"), .nsId = 1};
+  table->arpEntryIs(row);
+
+  auto const dir = root->neighborDirIs(1)->neighborDirByInterface(5);
+  int notices = 0;
+  auto const watch = dir->arpChgCountChanged().watch([&](IpAddr address) {
+    ++notices;
+    EXPECT_EQ(table->arpEntry(dir->arpEntryKey(address, 1)), row);
+  });
+  for (U8 i = 0; notices < 300 && !HasFailure(); ++i) {  // the count wraps
+    row.ethAddr.b = {2, 0, 0, 0, 0, i};
+    int const before = notices;
+    table->arpEntryIs(row);
+    ASSERT_EQ(notices, before + 1);
+  }
+}
+
+TEST(ArpIntfStatusManagerRoot, KeepsADirectoryWhileItIsWantedOrHoldsNeighbours) {
+  auto const table = Pelmo::make<ArpIntfStatus>();
+  NeighborEntryStatus row;
+  row.key = {.ifIndex = 5, .addr = Ip6Addr("2001:db8::2"), .nsId = 1};
+  table->neighborEntryIs(row);
+  auto const root = Pelmo::make<ArpIntfStatusManagerRoot>({.kniArpStatus = table});
+
+  auto const dir = root->neighborDirIs(1);
+  ASSERT_TRUE(dir->neighborDirByInterface(5));
+  EXPECT_TRUE(dir->neighborDirByInterface(5)->neighborChgCountHas(row.key.addr)) << "complete when first asked for";
+
+  root->neighborDirDel(1);
+  EXPECT_EQ(root->neighborDirIs(1), dir) << "it still held a neighbour";
+  table->neighborEntryDel(row.key);
+  EXPECT_EQ(root->neighborDir(1), dir) << "wanted, though empty";
+  EXPECT_TRUE(dir->neighborDirByInterface(5)) << "its watchers wait for the next neighbour there";
+
+  table->neighborEntryIs(row);
+  root->neighborDirDel(1);
+  EXPECT_TRUE(root->neighborDir(1));
+  table->neighborEntryDel(row.key);
+  EXPECT_FALSE(root->neighborDir(1));
+}
+}  // namespace

@@ -1,0 +1,445 @@
+#include "Quarm/BlockFile.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#define XXH_INLINE_ALL
+#include <xxhash.h>
+
+#include <atomic>
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+
+#include "Brisktrace/Trace.h"
+#include "Kuv/Value.h"
+
+namespace Quarm {
+
+struct BlockFile::Header {
+  char text[96];            // "Quarm 1 arpEntry 8f14e45fceea167a 262144"
+  std::uint64_t check;      // of the text
+  std::uint64_t rows;       // never too few: a killed writer may have left one too many
+  std::uint64_t replaced;   // not 0: another file has this one's name, or none
+  std::uint64_t unused;
+};
+
+struct BlockFile::Cell {
+  static constexpr std::size_t words = 6, bytes = 8 * words;
+  std::uint64_t link;   // the next cell; in the first one also the block's size, in the upper half
+  std::uint64_t check;  // in the first one
+  std::uint64_t data[words];
+};
+
+namespace {
+constexpr std::uint32_t none = 0xFFFFFFFF;  // as a cell; a zeroed page of heads is no empty table
+constexpr std::uint32_t growth = 1024;
+constexpr std::uint64_t factor = 0x9E3779B97F4A7C15;
+
+std::uint32_t cellOf(std::uint64_t head) { return static_cast<std::uint32_t>(head); }
+
+// What other processes write while this one reads it, or the other way round.
+std::uint64_t get(std::uint64_t& word, std::memory_order order = std::memory_order_relaxed) {
+  return std::atomic_ref(word).load(order);
+}
+void put(std::uint64_t& word, std::uint64_t value, std::memory_order order = std::memory_order_relaxed) {
+  std::atomic_ref(word).store(value, order);
+}
+
+std::uint64_t inodeOf(int file) {
+  struct stat now {};
+  return fstat(file, &now) == 0 ? now.st_ino : 0;
+}
+std::uint64_t inodeOf(String const& path) {
+  struct stat now {};
+  return stat(path.c_str(), &now) == 0 ? now.st_ino : 0;
+}
+
+// The writer's lock. The mapping holds it from then on, so it ends with the process, however that comes.
+Descriptor lock(String const& path) {
+  for (;;) {
+    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
+    if (file < 0) throw Kuv::Errno(errno, "open " + path);
+    if (flock(file, LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + path);
+    if (inodeOf(file) == inodeOf(path)) return file;  // else an earlier writer has just replaced it
+  }
+}
+
+int allocate(int file, std::size_t from, std::size_t to) {
+  for (;;) {
+    int const error = posix_fallocate(file, static_cast<off_t>(from), static_cast<off_t>(to - from));
+    if (error != EINTR) return error;
+  }
+}
+
+std::size_t tablesSize(std::uint32_t buckets) { return 128 + 8 * std::size_t(buckets) + 8 * (buckets / BlockFile::bucketsInStamp); }
+
+std::uint64_t seedOf(std::uint64_t salt, std::uint32_t bucket, std::uint64_t head) { return ((salt ^ head) * factor ^ bucket) * factor; }
+
+String textOf(String const& kind, std::uint32_t buckets) { return "Quarm 1 " + kind + " " + std::to_string(buckets); }
+}  // namespace
+
+Descriptor::~Descriptor() {
+  if (number_ >= 0) close(number_);
+}
+
+std::uint64_t hashOf(Bytes key) { return XXH3_64bits(key.data(), key.size()); }
+
+// ---- rows in a block
+
+namespace {
+struct Sizes {
+  std::uint16_t key, row;
+};
+Sizes sizesOf(Bytes rows) {
+  Sizes sizes;
+  std::memcpy(&sizes, rows.data(), sizeof sizes);
+  return sizes;
+}
+}  // namespace
+
+Rows::Row Rows::first() const {
+  auto const sizes = sizesOf(rest_);
+  auto const row = rest_.substr(sizeof sizes, sizes.row);
+  return {row.substr(0, sizes.key), row};
+}
+
+std::size_t Rows::firstSize() const { return sizeof(Sizes) + sizesOf(rest_).row; }
+
+void Rows::add(String& block, Bytes key, Bytes row) {
+  Sizes const sizes{static_cast<std::uint16_t>(key.size()), static_cast<std::uint16_t>(row.size())};
+  block.append(reinterpret_cast<char const*>(&sizes), sizeof sizes);
+  block += row;
+}
+
+// ---- the file
+
+BlockFile::BlockFile(String path, String const& kind, std::uint32_t buckets)
+    : path_(std::move(path)), text_(textOf(kind, buckets)), buckets_(buckets), salt_(hashOf(text_)), blockHead_(none) {
+  static_assert(sizeof(Header) == 128 && sizeof(Cell) == 64);
+  REQUIRE(text_.size() < sizeof(Header::text), "{} is too long a name", kind);
+}
+
+BlockFile::~BlockFile() {
+  if (memory_) munmap(memory_, size_);
+}
+
+bool BlockFile::map(int file, std::size_t size, bool writable) {
+  int const access = writable ? PROT_READ | PROT_WRITE : PROT_READ;
+  int const kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED;
+  auto* const memory = mmap(nullptr, size, access, kind, file, 0);
+  if (memory == MAP_FAILED) return false;
+  if (writable && file >= 0) madvise(memory, size, MADV_DONTFORK);  // a forked child must not keep the lock
+  memory_ = static_cast<char*>(memory);
+  size_ = size;
+  cells_ = static_cast<std::uint32_t>((size - tablesSize(buckets_)) / sizeof(Cell));
+  writable_ = writable;
+  if (file >= 0) inode_ = inodeOf(file);
+  return true;
+}
+
+bool BlockFile::resize(std::size_t size) const {
+  auto* const memory = mremap(memory_, size_, size, MREMAP_MAYMOVE);
+  if (memory == MAP_FAILED) return false;
+  memory_ = static_cast<char*>(memory);
+  size_ = size;
+  cells_ = static_cast<std::uint32_t>((size - tablesSize(buckets_)) / sizeof(Cell));
+  return true;
+}
+
+void BlockFile::writeHeader() {
+  header() = {};
+  text_.copy(header().text, sizeof(Header::text));
+  header().check = hashOf(Bytes(header().text, sizeof(Header::text)));
+}
+
+void BlockFile::begin() {
+  writeHeader();
+  std::memset(&head(0), 0xFF, 8 * std::size_t(buckets_));
+  std::fill_n(&stampOf(0), buckets_ / bucketsInStamp, 1);
+}
+
+std::unique_ptr<BlockFile> BlockFile::local(std::uint32_t buckets) {
+  std::unique_ptr<BlockFile> made(new BlockFile({}, {}, buckets));
+  if (!made->map(-1, tablesSize(buckets), true)) throw Kuv::Errno(errno, "mmap");
+  made->begin();
+  return made;
+}
+
+std::unique_ptr<BlockFile> BlockFile::make(String const& path, String const& kind, std::uint32_t buckets) {
+  unlink(path.c_str());  // a killed writer may have left it
+  auto const file = lock(path);
+  std::unique_ptr<BlockFile> made(new BlockFile(path, kind, buckets));
+  auto const size = tablesSize(buckets);
+  int const error = allocate(file, 0, size);
+  if (error || !made->map(file, size, true)) {
+    unlink(path.c_str());
+    throw Kuv::Errno(error ? error : errno, "posix_fallocate " + path);
+  }
+  made->begin();
+  return made;
+}
+
+BlockFile::Examined BlockFile::examine(int file, String const& kind) {
+  struct stat now {};
+  if (fstat(file, &now) < 0) return {State::damaged};
+  Examined found{State::damaged, static_cast<std::size_t>(now.st_size)};
+  if (found.size == 0) found.state = State::absent;  // somebody is about to make it
+  Header header;
+  if (pread(file, &header, sizeof header, 0) != sizeof header) return found;
+  Bytes const text(header.text, sizeof header.text);
+  if (hashOf(text) != header.check) return found;
+
+  auto const start = textOf(kind, 0).size() - 1;
+  found.state = State::foreign;
+  if (text.substr(0, start) != Bytes(textOf(kind, 0)).substr(0, start)) return found;
+  std::from_chars(text.data() + start, text.end(), found.buckets);
+  found.state = found.size < tablesSize(found.buckets) ? State::damaged : State::good;
+  return found;
+}
+
+std::unique_ptr<BlockFile> BlockFile::read(String const& path, String const& kind, State& state) {
+  Descriptor const file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (file < 0) {
+    state = errno == ENOENT ? State::absent : State::damaged;
+    return nullptr;
+  }
+  auto const found = examine(file, kind);
+  state = found.state;
+  if (state != State::good) return nullptr;
+  std::unique_ptr<BlockFile> known(new BlockFile(path, kind, found.buckets));
+  if (known->map(file, found.size, false)) return known;
+  state = State::damaged;
+  return nullptr;
+}
+
+std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& kind, std::uint32_t buckets) {
+  auto const file = lock(path);
+  auto found = examine(file, kind);
+  std::unique_ptr<BlockFile> old;
+  if (found.state == State::damaged) found.buckets = found.size < tablesSize(buckets) ? 0 : buckets;
+  if (found.buckets) {
+    old.reset(new BlockFile(path, kind, found.buckets));
+    if (!old->map(file, found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
+    if (found.state == State::damaged) old->writeHeader();
+    unsigned const emptied = old->repair();
+    CHECK(emptied == 0, "{}: {} damaged places, their rows are gone", path, emptied);
+    if (found.buckets == buckets) return old;
+  }
+  CHECK(old || found.state == State::absent, "{}: its rows are of another kind or damaged, it begins anew", path);
+
+  auto made = make(path + "~", kind, buckets);
+  if ((old && !made->take(*old)) || rename(made->path_.c_str(), path.c_str()) < 0) {
+    unlink(made->path_.c_str());
+    if (!old) throw Kuv::Errno(errno, "rename " + path);
+    return old;  // no memory for another one: it serves as it is
+  }
+  made->path_ = path;
+  retire(file);
+  return made;
+}
+
+void BlockFile::remove(String const& path, bool onlyTry) {
+  auto const file = lock(path);
+  if (onlyTry) return;
+  unlink(path.c_str());
+  retire(file);
+}
+
+// Tells those who still read it that it is no longer the one.
+void BlockFile::retire(int file) {
+  std::uint64_t const yes = 1;
+  if (pwrite(file, &yes, sizeof yes, offsetof(Header, replaced)) < 0) throw Kuv::Errno(errno, "pwrite");
+}
+
+// The rows come in the order in which they stand here.
+bool BlockFile::take(BlockFile const& other) {
+  String block;
+  std::uint32_t bucket = 0;
+  int rows = 0;
+  auto const finish = [&] {
+    bool const done = block.empty() || store(bucket, block, std::exchange(rows, 0));
+    block.clear();
+    return done;
+  };
+  for (std::uint32_t from = 0; from < other.buckets_; ++from) {
+    Bytes all;
+    if (other.load(from, all) != Found::yes) continue;
+    for (Rows at(all); !at.empty(); at.pop(), ++rows) {
+      auto const [key, row] = at.first();
+      auto const to = bucketOf(hashOf(key));
+      if (to != bucket && !finish()) return false;
+      bucket = to;
+      Rows::add(block, key, row);
+    }
+  }
+  return finish();
+}
+
+BlockFile::Header& BlockFile::header() const { return *reinterpret_cast<Header*>(memory_); }
+std::uint64_t& BlockFile::head(std::uint32_t bucket) const {
+  return reinterpret_cast<std::uint64_t*>(memory_ + sizeof(Header))[bucket];
+}
+std::uint64_t& BlockFile::stampOf(std::uint32_t bucket) const { return (&head(buckets_))[bucket / bucketsInStamp]; }
+BlockFile::Cell& BlockFile::cell(std::uint32_t number) const {
+  return reinterpret_cast<Cell*>(memory_ + tablesSize(buckets_))[number];
+}
+
+std::uint64_t BlockFile::stamp(std::uint32_t bucket) const { return get(stampOf(bucket), std::memory_order_acquire); }
+std::size_t BlockFile::rows() const { return get(header().rows); }
+bool BlockFile::replaced() const { return lost_ || get(header().replaced) != 0; }
+bool BlockFile::named() const { return inodeOf(path_) == inode_; }
+void BlockFile::touch() const { utimensat(AT_FDCWD, path_.c_str(), nullptr, 0); }
+
+// ---- reading
+
+// The file may have grown since it was mapped.
+bool BlockFile::reach(std::uint32_t cell) const {
+  if (cell < cells_) return true;
+  if (writable_) return false;
+  struct stat now {};
+  lost_ = stat(path_.c_str(), &now) < 0 || now.st_ino != inode_;
+  if (lost_ || static_cast<std::size_t>(now.st_size) <= size_) return false;
+  return resize(now.st_size) && cell < cells_;
+}
+
+Found BlockFile::load(std::uint32_t bucket, Bytes& block) const {
+  for (;;) {
+    auto const now = get(head(bucket), std::memory_order_acquire);
+    if (cellOf(now) == none) return Found::no;
+    if (now != blockHead_ || bucket != blockBucket_) {
+      blockHead_ = none;
+      bool const sound = copy(bucket, now);
+      std::atomic_thread_fence(std::memory_order_acquire);
+      if (get(head(bucket)) != now) continue;
+      if (!sound) return Found::unreadable;
+      blockHead_ = now;
+      blockBucket_ = bucket;
+    }
+    block = Bytes(reinterpret_cast<char const*>(block_.data()), blockSize_);
+    return Found::yes;
+  }
+}
+
+// False: damaged, or written meanwhile.
+bool BlockFile::copy(std::uint32_t bucket, std::uint64_t head) const {
+  auto number = cellOf(head);
+  if (!reach(number)) return false;
+  blockSize_ = get(cell(number).link) >> 32;
+  auto const check = get(cell(number).check);
+  auto const count = (blockSize_ + Cell::bytes - 1) / Cell::bytes;
+  if (count == 0 || count > cells_) return false;
+
+  block_.resize(count * Cell::words);
+  blockCells_.clear();
+  auto seed = seedOf(salt_, bucket, head);
+  for (auto* to = block_.data();; to += Cell::words) {
+    auto& from = cell(number);
+    for (std::size_t i = 0; i < Cell::words; ++i) to[i] = get(from.data[i]);
+    seed = (seed ^ number) * factor;
+    blockCells_.push_back(number);
+    if (blockCells_.size() == count) break;
+    number = static_cast<std::uint32_t>(get(from.link));
+    if (!reach(number)) return false;
+  }
+  return XXH3_64bits_withSeed(block_.data(), blockSize_, seed) == check;
+}
+
+// ---- writing
+
+bool BlockFile::store(std::uint32_t bucket, Bytes block, int added) {
+  Bytes old;
+  if (load(bucket, old) != Found::yes) blockCells_.clear();
+  auto const count = (block.size() + Cell::bytes - 1) / Cell::bytes;
+  if (!provide(count, blockCells_.size())) return false;
+
+  auto const next = (writes_ + 1) << 32 | (count ? free_.back() : none);
+  if (count) fill(bucket, next, block);
+  auto& rows = header().rows;
+  if (added > 0) put(rows, rows + added);
+  publish(bucket, next);
+  if (added < 0) put(rows, rows + added);
+
+  free_.resize(free_.size() - count);
+  free_.insert(free_.end(), blockCells_.begin(), blockCells_.end());
+  return true;
+}
+
+// Writes the block into the last of the free cells.
+void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
+  std::atomic_thread_fence(std::memory_order_release);  // who sees these cells change sees that they were given up before
+  auto seed = seedOf(salt_, bucket, head);
+  auto size = static_cast<std::uint64_t>(block.size()) << 32;
+  auto const& first = cell(free_.back());
+  auto const whole = block;
+  for (auto number = free_.rbegin(); !block.empty(); ++number, size = 0) {
+    auto& to = cell(*number);
+    std::uint64_t data[Cell::words] = {};
+    block.remove_prefix(block.copy(reinterpret_cast<char*>(data), sizeof data));
+    for (std::size_t i = 0; i < Cell::words; ++i) put(to.data[i], data[i]);
+    put(to.link, size | (block.empty() ? none : number[1]));
+    seed = (seed ^ *number) * factor;
+  }
+  put(const_cast<Cell&>(first).check, XXH3_64bits_withSeed(whole.data(), whole.size(), seed));
+}
+
+void BlockFile::publish(std::uint32_t bucket, std::uint64_t next) {
+  ++writes_;
+  put(stampOf(bucket), 2 * writes_);
+  put(head(bucket), next, std::memory_order_release);
+  put(stampOf(bucket), 2 * writes_ + 1, std::memory_order_release);
+}
+
+bool BlockFile::provide(std::size_t cells, std::size_t old) {
+  auto const wanted = cells <= old ? cells : cells + std::max(reserve_, cells);
+  while (free_.size() < wanted) {
+    if (!grow()) return false;
+  }
+  reserve_ = std::max(reserve_, cells);
+  return true;
+}
+
+bool BlockFile::grow() {
+  auto const from = cells_;
+  auto const size = tablesSize(buckets_) + (std::size_t(from) + growth) * sizeof(Cell);
+  if (!path_.empty()) {
+    Descriptor const file(open(path_.c_str(), O_RDWR | O_CLOEXEC));
+    if (file < 0 || inodeOf(file) != inode_ || allocate(file, size_, size) != 0) return false;
+  }
+  if (!resize(size)) return false;
+  for (auto number = cells_; number-- > from;) free_.push_back(number);
+  return true;
+}
+
+unsigned BlockFile::repair() {
+  for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) writes_ = std::max(writes_, stampOf(bucket) / 2);
+  std::vector<bool> used(cells_);
+  std::size_t rows = 0;
+  unsigned emptied = 0;
+  for (std::uint32_t bucket = 0; bucket < buckets_; ++bucket) {
+    Bytes block;
+    auto const found = load(bucket, block);
+    if (found == Found::unreadable) {
+      publish(bucket, (writes_ + 1) << 32 | none);
+      ++emptied;
+    }
+    if (found != Found::yes) continue;
+    for (auto const number : blockCells_) used[number] = true;
+    reserve_ = std::max(reserve_, blockCells_.size());
+    for (Rows at(block); !at.empty(); at.pop()) ++rows;
+  }
+  put(header().rows, rows);
+  for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) {
+    if (stampOf(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer's last write
+  }
+  free_.clear();
+  for (auto number = cells_; number-- > 0;) {
+    if (!used[number]) free_.push_back(number);
+  }
+  return emptied;
+}
+
+}  // namespace Quarm

@@ -1,0 +1,323 @@
+#include "Quarm/Quarm.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+
+#include "Brisktrace/Trace.h"
+#include "Quarm/Follower.h"
+
+namespace Quarm {
+
+namespace {
+constexpr std::uint32_t usualCapacity = 16384;
+
+// Where a key's row stands in its block, or would stand.
+struct Slot {
+  std::size_t at, size;  // size 0: it is not there
+  Bytes row;
+};
+Slot slotOf(Bytes block, Place const& place) {
+  Rows rows(block);
+  for (; !rows.empty(); rows.pop()) {
+    auto const [key, row] = rows.first();
+    if (key == place.key) return {block.size() - rows.size(), rows.firstSize(), row};
+    if (place < Place(key)) break;
+  }
+  return {block.size() - rows.size(), 0, {}};
+}
+}  // namespace
+
+struct QuarmMapBase::State {
+  State(Impl::RowType const& type, char const* name)
+      : type(type), key(type.keyPacking()), row(type.packing()), kind(Kuv::format("{} {}", name, hashOf(row.layout()))) {}
+
+  Impl::RowType const& type;
+  Packing const& key;
+  Packing const& row;
+  String const kind;  // what a file must hold to be this collection
+
+  String path;         // empty: it is only this process's
+  bool writes = true;  // only this process does
+  std::unique_ptr<BlockFile> file;
+  BlockFile::State fileState = BlockFile::State::absent;
+
+  bool watched = false;
+  std::unique_ptr<Follower> follower;  // while another process writes what is watched here
+  std::vector<String> changed;         // keys that are still to be told
+  std::size_t told = 0;                // of these
+
+  Kuv::Signal<> written;
+  bool rung = true;
+  bool refused = false, damaged = false;  // traced already
+  String packed, block;                   // kept for their memory
+};
+
+// A row to unpack into.
+struct QuarmMapBase::Scratch {
+  explicit Scratch(Impl::RowType const& type) : row(type.make()), key(type.keyOf(row)), type(type) {}
+  Scratch(Scratch const&) = delete;
+  ~Scratch() { type.destroy(row); }
+  void* const row;
+  void* const key;
+  Impl::RowType const& type;
+};
+
+QuarmMapBase::QuarmMapBase(Impl::RowType const& type) : state_(std::make_unique<State>(type, name())) {
+  static_cast<Table*>(owner())->collections_.push_back(this);
+}
+
+QuarmMapBase::~QuarmMapBase() = default;
+
+// ---- reading
+
+// What is to be read now. A reader finds the file when there is one, and the one that takes its place.
+BlockFile* QuarmMapBase::file() const {
+  auto& s = *state_;
+  if (s.writes || (s.file && !s.file->replaced())) return s.file.get();
+  s.file = BlockFile::read(s.path, s.kind, s.fileState);
+  if (s.follower) s.follower->moveTo(s.file.get());
+  if (s.fileState == BlockFile::State::damaged) doCorruptionDetected(Kuv::format("{}: {} is damaged", name(), s.path));
+  return s.file.get();
+}
+
+Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const {
+  auto const found = file.load(bucket, block);
+  if (found != Found::yes) block = {};
+  if (state_->follower) state_->follower->seen(file, bucket, block);
+  if (found == Found::unreadable && !file.replaced()) {
+    doCorruptionDetected(Kuv::format("{}: the rows of bucket {} cannot be read", name(), bucket));
+  }
+  return found;
+}
+
+Found QuarmMapBase::read(std::uint64_t hash, Bytes& block) const {
+  for (;;) {
+    auto const* file = this->file();
+    if (!file) return state_->fileState == BlockFile::State::damaged ? Found::unreadable : Found::no;
+    auto const found = load(*file, file->bucketOf(hash), block);
+    if (!file->lost()) return found;
+  }
+}
+
+Found QuarmMapBase::find(void const* key, void* row) const {
+  auto& s = *state_;
+  s.packed.clear();
+  s.key.pack(s.packed, key);
+  Bytes block;
+  auto const found = read(hashOf(s.packed), block);
+  if (found != Found::yes) return found;
+  for (Rows rows(block); !rows.empty(); rows.pop()) {
+    if (rows.first().key != s.packed) continue;
+    if (row) s.row.unpack(rows.first().row, row);
+    return Found::yes;
+  }
+  return Found::no;
+}
+
+bool QuarmMapBase::seek(void const* key, bool after, void* row) const {
+  auto& s = *state_;
+  auto const* file = this->file();
+  if (!file) return false;
+  s.packed.clear();
+  if (key) s.key.pack(s.packed, key);
+  Place const place(s.packed);
+  bool first = key;  // in later buckets every row is behind the key
+  for (auto bucket = key ? file->bucketOf(place.hash) : 0; bucket < file->buckets(); ++bucket, first = false) {
+    Bytes block;
+    auto const found = load(*file, bucket, block);
+    if (file->lost()) return seek(key, after, row);
+    for (Rows rows(found == Found::yes ? block : Bytes()); !rows.empty(); rows.pop()) {
+      auto const at = rows.first();
+      if (first && (at.key == place.key ? after : Place(at.key) < place)) continue;
+      s.row.unpack(at.row, row);
+      return true;
+    }
+  }
+  return false;
+}
+
+std::size_t QuarmMapBase::size() const {
+  auto const* file = this->file();
+  return file ? file->rows() : 0;
+}
+
+bool QuarmMapBase::writable() const { return state_->writes; }
+bool Table::writable() const {
+  return std::all_of(collections_.begin(), collections_.end(), [](auto const* rows) { return rows->writable(); });
+}
+
+void QuarmMapBase::doCorruptionDetected(String const& message) const {
+  auto& s = *state_;
+  if (!std::exchange(s.damaged, true)) TRACE(0, "{}", message);
+  if (!s.writes || !s.file) return;
+  s.file->repair();
+  announce();
+}
+
+// ---- writing
+
+bool QuarmMapBase::put(void const* row) {
+  auto& s = *state_;
+  if (!s.writes) return refuse("this process only reads it");
+  auto const* const key = s.type.keyOf(const_cast<void*>(row));
+  s.packed.clear();
+  s.key.pack(s.packed, key);
+  auto const keySize = s.packed.size();
+  s.packed.clear();
+  s.row.pack(s.packed, row);
+  if (s.packed.size() > Rows::mostBytes) return refuse("the row is too long");
+  if (!s.file) s.file = BlockFile::local(usualCapacity);
+
+  Place const place(Bytes(s.packed).substr(0, keySize));
+  Bytes block;
+  read(place.hash, block);
+  auto const slot = slotOf(block, place);
+  if (slot.size && slot.row == s.packed) return true;
+  s.block = block.substr(0, slot.at);
+  Rows::add(s.block, place.key, s.packed);
+  s.block += block.substr(slot.at + slot.size);
+  if (!replace(place.hash, slot.size ? 0 : 1)) return false;
+  tell(key);
+  return true;
+}
+
+bool QuarmMapBase::erase(void const* key, void* row) {
+  auto& s = *state_;
+  if (!s.writes) return refuse("this process only reads it");
+  s.packed.clear();
+  s.key.pack(s.packed, key);
+  Place const place(s.packed);
+  Bytes block;
+  if (read(place.hash, block) != Found::yes) return false;
+  auto const slot = slotOf(block, place);
+  if (!slot.size) return false;
+  s.row.unpack(slot.row, row);
+  s.block = block.substr(0, slot.at);
+  s.block += block.substr(slot.at + slot.size);
+  if (!replace(place.hash, -1)) return false;
+  tell(s.type.keyOf(row));
+  return true;
+}
+
+void QuarmMapBase::delAll() {
+  Scratch const old(state_->type);
+  for (bool more = seek(nullptr, false, old.row); more; more = seek(old.key, true, old.row)) erase(old.key, old.row);
+}
+
+// The block that was built takes the place of its bucket's last.
+bool QuarmMapBase::replace(std::uint64_t hash, int added) {
+  auto& s = *state_;
+  if (!s.file->store(s.file->bucketOf(hash), s.block, added)) return refuse("memory is used up");
+  announce();
+  return true;
+}
+
+bool QuarmMapBase::refuse(char const* why) {
+  if (!std::exchange(state_->refused, true)) TRACE(0, "{}: a write is refused, {}", name(), why);
+  return false;
+}
+
+void QuarmMapBase::announce() const {
+  if (std::exchange(state_->rung, false)) state_->written();
+}
+
+// ---- as JSON: the rows by their keys
+
+Kuv::Tree QuarmMapBase::tree() const {
+  auto const& type = state_->type;
+  Kuv::Tree all{.kind = Kuv::Tree::Kind::parts};
+  Scratch const at(type);
+  for (bool more = seek(nullptr, false, at.row); more; more = seek(at.key, true, at.row)) {
+    all.parts.emplace_back(Kuv::Impl::textOf(at.key, type.keyText), Kuv::Impl::treeOf(at.row, type.text));
+  }
+  return all;
+}
+
+void QuarmMapBase::treeIs(Kuv::Tree const& change) {
+  if (change.kind != Kuv::Tree::Kind::parts) Kuv::Impl::refuse(change);
+  for (auto const& [name, part] : change.parts) try {
+      rowTreeIs(name, part);
+    } catch (std::invalid_argument const& failure) {
+      throw std::invalid_argument("/" + name + failure.what());
+    }
+}
+
+void QuarmMapBase::rowTreeIs(String const& name, Kuv::Tree const& part) {
+  auto const& type = state_->type;
+  Scratch const wanted(type), now(type);
+  Kuv::Impl::fromText(name, wanted.key, type.keyText);
+  if (part.kind == Kuv::Tree::Kind::nothing) return void(erase(wanted.key, now.row));
+  find(wanted.key, wanted.row);
+  type.text.read(part, wanted.row);
+  Kuv::Impl::fromText(name, wanted.key, type.keyText);  // it stands under this one, whatever it says
+  put(wanted.row);
+}
+
+// ---- between processes
+
+void QuarmMapBase::create(String const& path, std::uint32_t capacity) {
+  auto& s = *state_;
+  auto file = BlockFile::write(path, s.kind, std::bit_ceil(std::max(capacity ? capacity : usualCapacity, 128U)));
+  if (s.follower) {  // what earlier writers did and nobody here has been told of
+    s.follower->moveTo(file.get());
+    s.follower->compare(file.get(), s.changed, std::numeric_limits<std::size_t>::max());
+    s.follower.reset();
+  }
+  s.file = std::move(file);
+  s.path = path;
+  s.writes = true;
+  s.file->touch();  // it may have repaired something
+}
+
+void QuarmMapBase::attach(String const& path) {
+  auto& s = *state_;
+  ring();
+  s.path = path;
+  s.writes = false;
+  s.file.reset();
+  if (s.watched) s.follower = std::make_unique<Follower>(file());
+}
+
+void QuarmMapBase::release() {
+  auto& s = *state_;
+  if (s.path.empty()) return;
+  ring();
+  s.follower.reset();
+  s.changed.clear();
+  s.writes = false;
+  s.file.reset();
+}
+
+Kuv::Signal<> const& QuarmMapBase::written() const { return state_->written; }
+
+void QuarmMapBase::ring() {
+  if (!std::exchange(state_->rung, true) && state_->writes && state_->file) state_->file->touch();
+}
+
+void QuarmMapBase::follow() const {
+  auto& s = *state_;
+  if (std::exchange(s.watched, true) || s.writes) return;
+  s.follower = std::make_unique<Follower>(file());
+}
+
+bool QuarmMapBase::deliver(std::size_t& most) {
+  auto& s = *state_;
+  bool all = true;
+  if (s.follower) {
+    if (s.file && !s.file->named()) s.file.reset();
+    all = s.follower->compare(file(), s.changed, s.told + most);
+  }
+  Scratch const at(s.type);
+  while (s.told < s.changed.size() && most > 0) {
+    s.key.unpack(s.changed[s.told++], at.key);
+    --most;
+    tell(at.key);  // may release this collection
+  }
+  if (s.told < s.changed.size()) return false;
+  s.changed.clear();
+  s.told = 0;
+  return all;
+}
+
+}  // namespace Quarm

@@ -1,0 +1,174 @@
+#include "Quarm/SharedMem.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "Brisktrace/Trace.h"
+#include "Kuv/Dir.h"
+
+namespace KuvSharedMem {
+
+namespace {
+constexpr std::size_t mostToldInTurn = 1000;
+
+// One name, and another one for each path: a VRF may be called "../x".
+String nameOf(String const& path) {
+  String name;
+  for (char const c : path) {
+    if (c == '/') {
+      name += '+';
+    } else if (c == '+' || c == '%' || c == '\0') {
+      name += '%';
+      name += c == '+' ? 'p' : c == '%' ? '%' : '0';
+    } else {
+      name += c;
+    }
+  }
+  return name;
+}
+}  // namespace
+
+EntityManager::EntityManager(String directory)
+    : directory_(std::move(directory)), next_(Kuv::activityManager().clock()), notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
+  std::filesystem::create_directories(directory_);
+  if (inotify_add_watch(notices_, directory_.c_str(), IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVED_TO | IN_DELETE) < 0) {
+    throw Kuv::Errno(errno, "inotify_add_watch " + directory_);
+  }
+  nextDue_ = next_.due().watch([this] { handleTurn(); });
+  changesIs({.name = directory_})->descriptorIs(notices_);
+  changesReadable_ = changes()->readable().watch([this] { handleChanges(); });
+}
+
+void EntityManager::handleDestruction() {
+  changes()->descriptorIs(-1);
+  for (auto const& [name, file] : std::exchange(files_, {})) file.rows->release();
+}
+
+void EntityManager::clear() {
+  if (taken_ < 0) {
+    Quarm::Descriptor directory(open(directory_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (directory < 0 || flock(directory, LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + directory_);
+    taken_ = std::move(directory);
+  }
+  for (bool const onlyTry : {true, false}) {
+    for (auto const& file : std::filesystem::directory_iterator(directory_)) Quarm::BlockFile::remove(file.path(), onlyTry);
+  }
+}
+
+// ---- mounts
+
+bool EntityManager::doMount(String const& path, String const& type, MountInfo const& info) {
+  auto table = getEntity(path);
+  bool const made = !table;
+  if (made) table = boost::dynamic_pointer_cast<Quarm::Table>(Kuv::newEntity(type));
+  if (!CHECK(table, "{}: there is no table type {}", path, type)) return false;
+  if (!CHECK(Kuv::typeName(*table) == type, "{}: it is mounted as {}, not {}", path, Kuv::typeName(*table), type)) return false;
+
+  bool const begins = info.write && (made || !table->writable());
+  if (begins && !write(*table, path, info)) return false;
+  if (made) {
+    if (!begins) {
+      for (auto* const rows : table->collections_) rows->attach(file(path, *rows));
+    }
+    table->name_ = path.substr(path.rfind('/') + 1);
+    keep(table, path);
+  }
+  ++mounts_[path];
+  if (begins) table->handleMounted();
+  return true;
+}
+
+String EntityManager::file(String const& path, Quarm::QuarmMapBase const& rows) const {
+  return directory_ + "/" + nameOf(path) + "." + rows.name();
+}
+
+bool EntityManager::write(Quarm::Table& table, String const& path, MountInfo const& info) {
+  auto const begin = [&](Quarm::QuarmMapBase& rows) {
+    auto const capacity = info.capacity.find(rows.name());
+    rows.create(file(path, rows), capacity == info.capacity.end() ? 0 : capacity->second);
+  };
+  std::vector<Quarm::QuarmMapBase*> done;
+  try {
+    for (auto* const rows : table.collections_) {
+      begin(*rows);
+      done.push_back(rows);
+    }
+    return true;
+  } catch (Kuv::Errno const& failure) {
+    TRACE(0, "{}: {}, {}", path, failure.error == EWOULDBLOCK ? "another process writes it" : "it cannot be written", failure.what());
+    for (auto* const rows : done) rows->attach(file(path, *rows));
+    return false;
+  }
+}
+
+void EntityManager::keep(Ptr<Quarm::Table> const& table, String const& path) {
+  for (auto* const rows : table->collections_) {
+    String const name = nameOf(path) + "." + rows->name();
+    files_[name] = {table, rows, rows->written().watch([this, name] {
+                      written_.insert(name);
+                      next_.timeMinIs(0);
+                    })};
+  }
+  table_.put(path, table);
+}
+
+Ptr<Quarm::Table> EntityManager::getEntity(String const& path) const { return table_.get(path); }
+
+void EntityManager::doUnmount(String const& path) {
+  auto const mount = mounts_.find(path);
+  if (!CHECK(mount != mounts_.end(), "{}: it is not mounted", path)) return;
+  if (--mount->second > 0) return;
+  mounts_.erase(mount);
+  auto const table = table_.del(path);
+  for (auto* const rows : table->collections_) {
+    rows->release();
+    files_.erase(nameOf(path) + "." + rows->name());
+  }
+}
+
+// ---- between processes
+
+void EntityManager::handleTurn() {
+  Ptr<Entity> const hold(this);
+  for (auto const& name : std::exchange(written_, {})) {
+    if (auto const file = files_.find(name); file != files_.end()) file->second.rows->ring();
+  }
+  deliver();
+}
+
+void EntityManager::handleChanges() {
+  Ptr<Entity> const hold(this);
+  alignas(inotify_event) char events[16384];
+  auto const size = read(notices_, events, sizeof events);
+  for (ssize_t at = 0; at < size;) {
+    auto const& event = *reinterpret_cast<inotify_event const*>(events + at);
+    at += static_cast<ssize_t>(sizeof event + event.len);
+    if (event.mask & IN_Q_OVERFLOW) {
+      for (auto const& [name, file] : files_) behind_.insert(name);
+    } else if (event.len && files_.contains(event.name)) {
+      behind_.insert(event.name);
+    }
+  }
+  deliver();
+}
+
+// Tells what others wrote, file after file, until it is enough for this turn.
+void EntityManager::deliver() {
+  for (auto most = mostToldInTurn; most > 0 && !behind_.empty();) {
+    auto next = behind_.upper_bound(last_);
+    if (next == behind_.end()) next = behind_.begin();
+    last_ = *next;
+    behind_.erase(next);
+    auto const file = files_.find(last_);
+    if (file == files_.end()) continue;
+    auto const table = file->second.table;  // a watcher may unmount it
+    if (!file->second.rows->deliver(most)) behind_.insert(last_);
+  }
+  if (!behind_.empty()) next_.timeMinIs(0);
+}
+
+}  // namespace KuvSharedMem

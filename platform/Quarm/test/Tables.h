@@ -1,0 +1,77 @@
+// What the tests of the tables share: rows, a directory that goes with the test, and the turning of the loop.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <random>
+
+#include "Brisktrace/Trace.h"
+#include "Kuv/Dir.h"
+#include "Quarm/SharedMem.h"
+
+namespace QuarmTest {
+using Kuv::Ptr, Kuv::String, Quarm::Found;
+
+struct HostKey {
+  std::uint32_t vrf = 0, address = 0;
+  KUV_VALUE(HostKey, vrf, address)
+};
+struct Host {
+  HostKey key;
+  std::uint64_t value = 0;
+  bool isStatic = false;
+  KUV_VALUE(Host, key, value, isStatic)
+};
+struct Via {
+  std::uint8_t family = 0;  // and no byte of what lies behind it in memory
+  std::uint64_t hop = 0, intf = 0;
+  KUV_VALUE(Via, family, hop, intf)
+};
+struct Fec {
+  std::uint64_t id = 0;
+  std::vector<Via> via;
+  String name;
+  std::vector<String> tag;
+  KUV_VALUE(Fec, id, via, name, tag)
+};
+
+// Of any content: for a row to be checked by itself.
+inline Fec fecOf(std::uint64_t id, std::uint64_t seed, std::size_t vias) {
+  Fec fec{id, std::vector<Via>(vias), "fec " + std::to_string(seed), {}};
+  for (auto& via : fec.via) {
+    via.hop = seed = seed * 6364136223846793005 + 1442695040888963407;
+    via.intf = seed >> 32;
+    via.family = static_cast<std::uint8_t>(seed >> 56);
+  }
+  fec.tag.assign(seed % 3, fec.name + "!");
+  return fec;
+}
+
+struct Tables : Quarm::Table {
+  using Table::Table;
+  QUARM_ROWS(Host, host)
+  QUARM_ROWS(Fec, fec)
+};
+
+struct Directory {
+  Directory() {
+    String name = (std::filesystem::temp_directory_path() / "tables.XXXXXX").string();
+    path = mkdtemp(name.data());
+  }
+  Directory(Directory const&) = delete;
+  ~Directory() { std::filesystem::remove_all(path); }
+  String path;
+};
+
+// Turns the loop until it holds; what never comes fails the test.
+template <class Holds> testing::AssertionResult comes(Holds holds) {
+  auto const end = Kuv::System::currentTime() + 20;
+  while (!holds()) {
+    if (Kuv::System::currentTime() > end) return testing::AssertionFailure() << "it never came";
+    Kuv::activityManager().turn(1);
+  }
+  return testing::AssertionSuccess();
+}
+
+}  // namespace QuarmTest

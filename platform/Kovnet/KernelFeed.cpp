@@ -1,0 +1,153 @@
+#include "Kovnet/KernelFeed.h"
+
+#include <libmnl/libmnl.h>
+#include <linux/neighbour.h>
+#include <linux/rtnetlink.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace Kovnet {
+namespace {
+
+constexpr U32 groups = RTMGRP_LINK | RTMGRP_NEIGH | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+constexpr std::size_t datagram = 1 << 16;  // the kernel's are smaller
+constexpr int most = 64;                   // datagrams at once; the loop has other work too
+
+Descriptor netlink(NamespaceName const& ns, U32 groups, U32 receiveBuffer) {
+  netlinkHandle handle;
+  if (createNetlinkSocket(handle, groups, ns.c_str(), SOCK_DGRAM, true, receiveBuffer) != 0) throw Kuv::Errno(errno, "netlink socket");
+  return Descriptor(handle.fd);
+}
+
+template <U16 last> struct Attributes {
+  nlattr const* all[last + 1] = {};
+
+  Attributes(nlmsghdr const* message, std::size_t header) {
+    auto const keep = [](nlattr const* attribute, void* all) {
+      if (auto const type = mnl_attr_get_type(attribute); type <= last) static_cast<nlattr const**>(all)[type] = attribute;
+      return MNL_CB_OK;
+    };
+    mnl_attr_parse(message, header, keep, all);
+  }
+  template <class Value> Value get(U16 type) const {  // the default value when it is missing or of another size
+    Value value{};
+    if (all[type] && mnl_attr_get_payload_len(all[type]) == sizeof value) {
+      std::memcpy(static_cast<void*>(&value), mnl_attr_get_payload(all[type]), sizeof value);
+    }
+    return value;
+  }
+  IpGenAddr address(int family, U16 type) const {
+    return family == AF_INET ? IpGenAddr(get<IpAddr>(type)) : IpGenAddr(get<Ip6Addr>(type));
+  }
+};
+
+template <class Header> Header const& headerOf(nlmsghdr const* message) {
+  return *static_cast<Header const*>(mnl_nlmsg_get_payload(message));
+}
+bool isIp(int family) { return family == AF_INET || family == AF_INET6; }
+
+}  // namespace
+
+KernelFeed::KernelFeed(NamespaceName const& ns, Sink& sink, int receiveBuffer)
+    : sink_(sink), events_(netlink(ns, groups, receiveBuffer)), queries_(netlink(ns, 0, 0)), buffer_(datagram) {
+  pass();
+}
+
+void KernelFeed::readable() {
+  for (int i = 0; i < most; ++i) {
+    auto const size = recv(events_.get(), buffer_.data(), buffer_.size(), MSG_DONTWAIT);
+    if (size < 0 && errno == ENOBUFS) complete_ = false;
+    if (!complete_) {
+      // An event from before the loss would undo what the pass finds.
+      while (recv(events_.get(), nullptr, 0, MSG_DONTWAIT) >= 0 || errno == ENOBUFS) continue;
+      return pass();
+    }
+    if (size < 0) return;
+    int left = size;
+    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left); next = mnl_nlmsg_next(next, &left)) {
+      message(next);
+    }
+  }
+}
+
+void KernelFeed::pass() {
+  complete_ = false;
+  sink_.passBegins();
+  for (U16 const type : {RTM_GETLINK, RTM_GETADDR, RTM_GETNEIGH}) {
+    while (!dump(type)) continue;
+  }
+  sink_.passEnds();
+  complete_ = true;
+}
+
+bool KernelFeed::dump(U16 type) {
+  alignas(nlmsghdr) char request[64] = {};
+  auto* const header = mnl_nlmsg_put_header(request);
+  header->nlmsg_type = type;
+  header->nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
+  mnl_nlmsg_put_extra_header(header, type == RTM_GETLINK ? sizeof(ifinfomsg) : type == RTM_GETADDR ? sizeof(ifaddrmsg) : sizeof(ndmsg));
+  if (send(queries_.get(), request, header->nlmsg_len, 0) < 0) throw Kuv::Errno(errno, "send");
+
+  for (bool whole = true;;) {
+    int left = recv(queries_.get(), buffer_.data(), buffer_.size(), 0);
+    if (left < 0) throw Kuv::Errno(errno, "recv");
+    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left); next = mnl_nlmsg_next(next, &left)) {
+      if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole = false;
+      if (next->nlmsg_type == NLMSG_DONE) return whole;
+      if (next->nlmsg_type == NLMSG_ERROR) throw Kuv::Errno(-headerOf<nlmsgerr>(next).error, "netlink dump");
+      message(next);
+    }
+  }
+}
+
+void KernelFeed::message(nlmsghdr const* message) {
+  switch (message->nlmsg_type) {
+    case RTM_NEWLINK:
+    case RTM_DELLINK: return link(message);
+    case RTM_NEWADDR:
+    case RTM_DELADDR: return address(message);
+    case RTM_NEWNEIGH:
+    case RTM_DELNEIGH: return neighbor(message);
+  }
+}
+
+void KernelFeed::link(nlmsghdr const* message) {
+  auto const& link = headerOf<ifinfomsg>(message);
+  if (link.ifi_family != AF_UNSPEC) return;
+  Attributes<IFLA_IFNAME> const attributes(message, sizeof link);
+  auto const* const name = attributes.all[IFLA_IFNAME];
+  sink_.link({.ifIndex = U32(link.ifi_index),
+              .deviceName = name ? mnl_attr_get_str(name) : "",
+              .flags = link.ifi_flags,
+              .mac = attributes.get<EthAddr>(IFLA_ADDRESS)},
+             message->nlmsg_type == RTM_NEWLINK);
+}
+
+void KernelFeed::address(nlmsghdr const* message) {
+  auto const& address = headerOf<ifaddrmsg>(message);
+  if (!isIp(address.ifa_family)) return;
+  Attributes<IFA_FLAGS> const attributes(message, sizeof address);
+  // On a point-to-point link IFA_ADDRESS is the other end's.
+  U16 const own = attributes.all[IFA_LOCAL] ? IFA_LOCAL : IFA_ADDRESS;
+  sink_.address({.ifIndex = address.ifa_index,
+                 .addr = {attributes.address(address.ifa_family, own), address.ifa_prefixlen},
+                 .flags = attributes.get<U32>(IFA_FLAGS)},
+                message->nlmsg_type == RTM_NEWADDR);
+}
+
+void KernelFeed::neighbor(nlmsghdr const* message) {
+  auto const& neighbor = headerOf<ndmsg>(message);
+  if (!isIp(neighbor.ndm_family) || neighbor.ndm_flags & NTF_PROXY) return;
+  Attributes<NDA_LLADDR> const attributes(message, sizeof neighbor);
+  auto const mac = attributes.get<EthAddr>(NDA_LLADDR);
+  constexpr U16 usable = NUD_PERMANENT | NUD_REACHABLE | NUD_STALE | NUD_DELAY | NUD_PROBE;
+  sink_.neighbor({.ifIndex = U32(neighbor.ndm_ifindex),
+                  .addr = attributes.address(neighbor.ndm_family, NDA_DST),
+                  .mac = mac,
+                  .isStatic = bool(neighbor.ndm_state & NUD_PERMANENT)},
+                 message->nlmsg_type == RTM_NEWNEIGH && neighbor.ndm_state & usable && !mac.isZero());
+}
+
+}  // namespace Kovnet

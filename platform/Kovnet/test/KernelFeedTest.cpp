@@ -1,0 +1,135 @@
+#include "Kovnet/KernelFeed.h"
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <atomic>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "Arp/Neigh.h"
+#include "Kovnet/test/Net.h"
+
+namespace Kovnet {
+namespace {
+
+// What the feed has reported, a line for each thing.
+struct Mirror : KernelFeed::Sink {
+  std::map<String, String> links, addresses, neighbors;
+  int passes = 0;
+
+  void passBegins() override {
+    links.clear();
+    addresses.clear();
+    neighbors.clear();
+  }
+  void passEnds() override { ++passes; }
+  void link(KernelLink const& l, bool present) override {
+    put(links, present, std::to_string(l.ifIndex), Kuv::format("{} {} {}", l.deviceName, l.flags, l.mac));
+  }
+  void address(KernelAddress const& a, bool present) override {
+    put(addresses, present, Kuv::format("{} {}", a.ifIndex, a.addr), std::to_string(a.flags));
+  }
+  void neighbor(KernelNeighbor const& n, bool present) override {
+    put(neighbors, present, Kuv::format("{} {}", n.ifIndex, n.addr), Kuv::format("{} {}", n.mac, n.isStatic));
+  }
+  static void put(std::map<String, String>& lines, bool present, String const& key, String const& value) {
+    lines.erase(key);
+    if (present) lines[key] = value;
+  }
+  bool operator==(Mirror const& other) const {
+    return links == other.links && addresses == other.addresses && neighbors == other.neighbors;
+  }
+};
+
+struct KernelFeedTest : testing::Test {
+  void readEvents(KernelFeed& feed) {
+    for (pollfd descriptor{feed.descriptor(), POLLIN, 0}; poll(&descriptor, 1, 0) > 0;) feed.readable();
+  }
+  // Once the kernel is at rest, the events have led to what a feed finds that begins now.
+  bool isRight(KernelFeed& feed, Mirror const& mirror) {
+    return Net::eventually([&] {
+      Mirror fresh;
+      KernelFeed const pass("blue", fresh);
+      readEvents(feed);
+      return mirror == fresh;
+    });
+  }
+  Net::Namespace const blue{"blue"}, host{"host"};
+  Net::Port const port = Net::cable({blue, "et1", "10.0.0.1/16 2001:db8::1/64"}, {host, "eth0", "10.0.0.9/16"}).first;
+};
+
+TEST_F(KernelFeedTest, FollowsEveryChange) {
+  Mirror mirror;
+  KernelFeed feed("blue", mirror);
+  EXPECT_EQ(mirror.passes, 1);
+  auto const et1 = std::to_string(port.ifIndex);
+  EXPECT_TRUE(mirror.links.contains(et1));
+  EXPECT_TRUE(mirror.addresses.contains(et1 + " 10.0.0.1/16"));
+  EXPECT_TRUE(mirror.addresses.contains(et1 + " 2001:db8::1/64"));
+
+  String const add = "neigh replace 10.0.0.8 lladdr 02:00:00:00:00:08 nud permanent dev ";
+  struct {
+    String command;
+    bool link, neighbor;
+  } const steps[] = {
+      {add + "et1", true, true},
+      {"neigh replace 10.0.0.8 lladdr 02:00:00:00:00:07 nud stale dev et1", true, true},
+      {"neigh replace 10.0.0.8 dev et1 nud failed", true, false},
+      {"neigh add proxy 10.0.0.8 dev et1", true, false},
+      {add + "et1", true, true},
+      {"link set et1 down", true, false},
+      {add + "et1", true, true},
+      {"link set et1 name et2", true, true},
+      {"link set et2 up", true, true},
+      {"link set et2 address 02:00:00:00:00:01", true, false},
+      {add + "et2", true, true},
+      {"link add br0 type bridge", true, true},
+      {"link set et2 master br0", true, true},
+      {"link set et2 nomaster", true, true},
+      {"link set et2 netns host", false, false},
+      {"link delete br0", false, false},
+  };
+  for (auto const& [command, link, neighbor] : steps) {
+    blue.ip(command);
+    EXPECT_TRUE(isRight(feed, mirror)) << command;
+    EXPECT_EQ(mirror.links.contains(et1), link) << command;
+    EXPECT_EQ(mirror.neighbors.contains(et1 + " 10.0.0.8"), neighbor) << command;
+  }
+  host.ip("link set et2 netns blue");
+  EXPECT_TRUE(isRight(feed, mirror));
+  host.ip("link delete eth0");
+  EXPECT_TRUE(isRight(feed, mirror));
+  EXPECT_FALSE(mirror.links.contains(et1));
+  EXPECT_EQ(mirror.passes, 1);  // all of it from events
+}
+
+TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
+  Mirror mirror;
+  KernelFeed feed("blue", mirror, 8192);
+  std::atomic<bool> done = false;
+  std::thread changes([&] {
+    netlinkHandle handle;
+    createNetlinkSocket(handle, 0, "blue", SOCK_DGRAM, true, 0);
+    Descriptor const socket(handle.fd);
+    std::minstd_rand random(1);
+    for (int i = 0; i < 200'000; ++i) {
+      IpAddr const address(Bytes<4>{{10, 0, U8(1 + random() % 8), U8(random() % 250)}});
+      if (random() % 3 == 0) {
+        Arp::ipNeighDel(socket.get(), port.ifIndex, address, {});
+      } else {
+        Arp::ipNeighAdd(socket.get(), port.ifIndex, address, EthAddr(Bytes<6>{{2, 0, 0, 0, 0, U8(i)}}), Arp::NeighState(random() % 3));
+      }
+    }
+    done = true;
+  });
+  while (!done) readEvents(feed);
+  changes.join();
+  EXPECT_TRUE(isRight(feed, mirror));
+  EXPECT_GT(mirror.neighbors.size(), 1000u);
+  EXPECT_GT(mirror.passes, 1);
+}
+
+}  // namespace
+}  // namespace Kovnet

@@ -1,0 +1,71 @@
+#include "Kovkit/Run.h"
+
+#include <cmath>
+
+namespace Kovkit {
+
+RunQueue::RunQueue() : next_(Kuv::activityManager().clock()), watch_(next_.due().watch([this] { serve(); })) {}
+
+Ptr<RunQueue> RunQueue::on(Ptr<Kuv::Clock const> const& clock) {
+  static auto const queue = Pelmo::make<RunQueue>();  // there is one clock
+  return clock ? queue : nullptr;
+}
+
+void RunQueue::follow() {
+  if (!runs_.empty() && runs_.begin()->first < next_.timeMin()) next_.timeMinIs(runs_.begin()->first);
+}
+
+void RunQueue::serve() {
+  auto const now = Kuv::System::currentTime();
+  if (runs_.empty() || runs_.begin()->first > now) return follow();  // the one that set the alarm is no longer due
+  auto& run = *runs_.begin()->second;
+  run.disarm();
+  follow();
+  serving_ = &run;
+  start_ = now;
+  run.due_();  // the run may be gone when this returns
+  serving_ = nullptr;
+}
+
+Run::Run(Ptr<Kuv::Clock const> const& clock, unsigned stepsPerSecond)
+    : queue_(RunQueue::on(clock)), stepsPerSecond_(stepsPerSecond) {
+  RunQueue::Runs made{{0, this}};
+  spare_ = made.extract(made.begin());
+}
+
+Run::~Run() {
+  disarm();
+  if (running()) queue_->serving_ = nullptr;
+}
+
+void Run::disarm() {
+  if (time_ == Kuv::never) return;
+  time_ = Kuv::never;
+  spare_ = queue_->runs_.extract(place_);
+}
+
+void Run::timeMinIs(Seconds time) {
+  if (!queue_) return;
+  disarm();
+  if (time == Kuv::never || std::isnan(time)) return;
+  spare_.key() = place(time);
+  place_ = queue_->runs_.insert(std::move(spare_));
+  time_ = time;
+  queue_->follow();
+}
+
+// Since when it will be due. What is asked for "now" again and again must not come before what has waited longer.
+Seconds Run::place(Seconds time) const {
+  auto const now = Kuv::System::currentTime();
+  if (!stepsPerSecond_) return std::max(time, now);
+  constexpr double rounding = 1e-6;  // a time that is a whole step but for its last digits is one
+  auto const next = std::floor(now * stepsPerSecond_ + rounding) + 1;
+  return std::max(time, std::max(next, std::ceil(time * stepsPerSecond_ - rounding)) / stepsPerSecond_);
+}
+
+bool Run::shouldYield() const {
+  if (!running()) return true;
+  return queue_->yieldInTest ? queue_->yieldInTest() : Kuv::System::currentTime() - queue_->start_ >= queue_->quantum;
+}
+
+}  // namespace Kovkit

@@ -177,7 +177,8 @@ class ArpFileLogger::Run {
       for (; *entry_ != nullptr; ++*entry_) {
         if (text.size() >= sliceBytes) return true;
         auto const& entry = (**entry_).second;
-        text += collection.intfId().stringValue() + " " + entry.ipGenAddr.stringValue() + " " + entry.ethAddr.stringValue() + "\n";
+        text +=
+            collection.intfId().stringValue() + " " + entry.ipGenAddr.stringValue() + " " + entry.ethAddr.stringValue() + "\n";
       }
     }
     return false;

@@ -31,7 +31,7 @@ struct ArpCacheCapacity {
 
 // -> ArpMonitorSm, MonitorMacSm, ArpIntfConfigSm, CliConfigSm, ProxyNdSm
 struct ArpIntfConfig : Kuv::Entity {
-  KUV_KEY(String, name)  // the interface's
+  KUV_KEY(String, name)          // the interface's
   KUV_ATTRIBUTE(U32, timeoutV4)  // seconds; 0: as configured for all
   KUV_ATTRIBUTE(U32, timeoutV6)
   KUV_ATTRIBUTE(bool, forcedPeriodicRefreshV4)
@@ -58,7 +58,7 @@ struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(bool, ip6PersistEnabled)
   KUV_ATTRIBUTE(bool, legacyIp4PersistEnabled)
   KUV_ATTRIBUTE(bool, legacyIp6PersistEnabled)
-  KUV_ATTRIBUTE(U32, restoreTimeout, 300)  // seconds; ArpPersistSm's refreshInterval
+  KUV_ATTRIBUTE(U32, restoreTimeout, 300)        // seconds; ArpPersistSm's refreshInterval
   KUV_CHILD(ArpManagerConfig, arpManagerConfig)  // never null
   KUV_CHILDREN(String, ArpIntfConfig, arpIntfConfig)
 };

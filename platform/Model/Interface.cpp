@@ -55,8 +55,8 @@ void KniIntfStatusManager::join(IntfId id) {
 NetNsIntfStatusManagerRoot::NetNsIntfStatusManagerRoot(Inputs inputs) : in(std::move(inputs)) {}
 
 Ptr<KniIntfStatusManager> NetNsIntfStatusManagerRoot::intfStatusManagerIs(Ptr<DeviceIntfStatusDir> deviceIntfStatusDir,
-                                                                         Ptr<KernelNetInfo::Status const> kniStatus,
-                                                                         NamespaceName const& name) {
+                                                                          Ptr<KernelNetInfo::Status const> kniStatus,
+                                                                          NamespaceName const& name) {
   return intfStatusManagerIs(name, {.allIntfStatusDir = in.allIntfStatusDir,
                                     .deviceIntfStatusDir = std::move(deviceIntfStatusDir),
                                     .kniStatus = std::move(kniStatus)});

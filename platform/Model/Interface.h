@@ -1,8 +1,8 @@
 // The switch's interfaces, and which kernel device each of them is.
 //
-// An interface status names its device. The device exists while the kernel has an interface of that name in the VRF's namespace,
-// and may come back with another index. KniIntfStatusManager joins the two for one namespace: an interface is in the device
-// directory exactly while its status names a device that the kernel has there. What did not change is told to nobody.
+// An interface status names its device. The device exists while the kernel has an interface of that name in the VRF's
+// namespace, and may come back with another index. KniIntfStatusManager joins the two for one namespace: an interface is in the
+// device directory exactly while its status names a device that the kernel has there. What did not change is told to nobody.
 //
 // The three status directories hold the same objects. A device name is unique on the switch, so neither the local directory
 // nor the filter by namespace has an effect of its own.

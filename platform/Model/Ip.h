@@ -49,14 +49,14 @@ struct Config : Kuv::Entity {
 
 struct IpIntfStatus : Kuv::Entity {
   KUV_KEY(IntfId, intfId)
-  KUV_ATTRIBUTE(Ptr<L3::Intf::Status const>, l3Status)  // may be null: no VRF
-  KUV_ATTRIBUTE(IpAddrWithMask, activeAddrWithMask)  // 0.0.0.0/0: none
+  KUV_ATTRIBUTE(Ptr<L3::Intf::Status const>, l3Status)    // may be null: no VRF
+  KUV_ATTRIBUTE(IpAddrWithMask, activeAddrWithMask)       // 0.0.0.0/0: none
   KUV_MAP(IpAddrWithMask, bool, activeSecondaryWithMask)  // true
-  KUV_ATTRIBUTE(bool, attachedRoutes, true)  // neighbours get host routes
+  KUV_ATTRIBUTE(bool, attachedRoutes, true)               // neighbours get host routes
   KUV_ATTRIBUTE(bool, dpRoutingAddresslessEnabled)
   KUV_ATTRIBUTE(bool, usingVirtualAddr)
   KUV_ATTRIBUTE(IntfId, unnumberedIntfId)  // the interface whose address it borrows; empty: numbered
-  VrfName filed;  // kept by Status
+  VrfName filed;                           // kept by Status
 };
 
 struct VrfIpIntfStatus : Kuv::Entity {
@@ -86,7 +86,7 @@ struct AddressInfo {  // stored ones are active
 struct IntfStatus : Kuv::Entity {
   KUV_KEY(IntfId, intfId)
   KUV_ATTRIBUTE(Ptr<L3::Intf::Status const>, l3Status)  // may be null
-  KUV_MAP(Ip6AddrWithMask, AddressInfo, addr)  // every address, the link-local one too
+  KUV_MAP(Ip6AddrWithMask, AddressInfo, addr)           // every address, the link-local one too
   KUV_ATTRIBUTE(Ip6AddrWithMask, linkLocalAddrWithMask)
   KUV_ATTRIBUTE(Ip6Addr, alternateSourceAddr)
   KUV_ATTRIBUTE(bool, useAlternateSourceAddr)

@@ -1,13 +1,14 @@
 // The kernel's interfaces and neighbours, and how to find them.
 //
 // The mirror writes what the kernel holds into tables: a namespace's interfaces by their index, and the neighbours of all
-// namespaces. The default namespace has the id 0 and a row in the map of namespaces, too. Two machines turn the tables into what
-// others look up and watch:
+// namespaces. The default namespace has the id 0 and a row in the map of namespaces, too. Two machines turn the tables into
+// what others look up and watch:
 //
-// - Root finds an interface by its device name. It follows renames; of two rows with one name the later one counts.
-// - ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a neighbour counts
-//   its entry up, so its watchers hear of it, and the table says the same by then. The directory of an interface stays while
-//   the namespace's lives, empty or not: with it gone its watchers would miss a removal and keep the neighbour for ever.
+// Root finds an interface by its device name. It follows renames; of two rows with one name the later one counts.
+//
+// ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a neighbour counts
+// its entry up, so its watchers hear of it, and the table says the same by then. The directory of an interface stays while the
+// namespace's lives, empty or not: with it gone its watchers would miss a removal and keep the neighbour for ever.
 #pragma once
 
 #include <map>
@@ -22,8 +23,8 @@ KUV_NUMBER(InterfaceKey, U32);  // the kernel's ifIndex; 0: none
 
 struct Interface {
   InterfaceKey key;
-  String deviceName;  // at most 16 characters
-  U32 flags = 0;       // 0x40: running
+  String deviceName;    // at most 16 characters
+  U32 flags = 0;        // 0x40: running
   U32 changeCount = 0;  // one more at each change of running, and whenever neighbours may have been lost unseen
   EthAddr macAddr;
   KUV_VALUE(Interface, key, deviceName, flags, changeCount, macAddr)

@@ -35,12 +35,12 @@ template <class Self, class N> struct Number {
 }  // namespace Kuv
 
 // An entity that is given its name when it is made; the name is for dumps.
-#define KUV_NAMED(Type)                                                             \
+#define KUV_NAMED(Type)                                                                  \
   template <int = 0> explicit Type(Pelmo::String name = {}) : kuvKey(std::move(name)) {} \
   KUV_KEY(Pelmo::String, name)
-#define KUV_NUMBER(Type, N)              \
-  struct Type : Kuv::Number<Type, N> {   \
-    using Number::Number;                \
+#define KUV_NUMBER(Type, N)            \
+  struct Type : Kuv::Number<Type, N> { \
+    using Number::Number;              \
   }
 
 namespace Model {  // what every namespace of this folder begins with

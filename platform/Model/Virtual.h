@@ -132,6 +132,15 @@ struct HostInjectConfig : Kuv::Entity {
 }  // namespace HostInject
 
 // mirror -> FibReadySm
-namespace TormelReady { struct FibReady : Kuv::Entity { KUV_ATTRIBUTE(bool, vrfReady) }; }
+namespace TormelReady {
+struct FibReady : Kuv::Entity {
+  KUV_ATTRIBUTE(bool, vrfReady)
+};
+}  // namespace TormelReady
 // ArpIp6Manager
-namespace Vorta { struct Ip6LinkLocalAddrSet : Kuv::Entity { KUV_KEY(Kovnet::IntfId, intfId) KUV_SET(Kovnet::Ip6Addr, ip) }; }
+namespace Vorta {
+struct Ip6LinkLocalAddrSet : Kuv::Entity {
+  KUV_KEY(Kovnet::IntfId, intfId)
+  KUV_SET(Kovnet::Ip6Addr, ip)
+};
+}  // namespace Vorta

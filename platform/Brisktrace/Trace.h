@@ -1,9 +1,10 @@
 // Traces: what the agent tells of its work, at ten levels (0 the most important).
 //
-// A message goes to a ring file, which holds the newest messages of each level and outlives a crash, and to the debug trace
-// on standard error. TRACE writes to both, TRACE_DEBUG to the debug trace only. Whose message it is says the nearest object
-// named traceScope: a class, a namespace or a nested machine may have one; this file has the agent's. The arguments are
-// evaluated only when somebody keeps the level, errno survives, and a missing ring file costs the messages and nothing else.
+// A message goes to a ring file, which holds the newest messages of each level and outlives a crash, and to the debug
+// trace on standard error. TRACE writes to both, TRACE_DEBUG to the debug trace only. Whose message it is says the
+// nearest object named traceScope: a class, a namespace or a nested machine may have one; this file has the agent's.
+// The arguments are evaluated only when somebody keeps the level, errno survives, and a missing ring file costs the
+// messages and nothing else.
 #pragma once
 
 #include <array>
@@ -30,8 +31,10 @@ DebugHandler& getDebugHandler(String const& name);  // one object a name
 
 class TraceScope {
  public:
-  // Without a class text the name of the C++ class counts. ring: the variable that holds the handle, null for the agent's.
-  constexpr TraceScope(char const* handler, char const* className = nullptr, Brisktrace::TraceHandle* const* ring = nullptr)
+  // Without a class text the name of the C++ class counts. ring: the variable that holds the handle, null for the
+  // agent's.
+  constexpr TraceScope(char const* handler, char const* className = nullptr,
+                       Brisktrace::TraceHandle* const* ring = nullptr)
       : handler(handler), className(className), ring(ring) {}
   bool keeps(int level, bool toRing) const;
 
@@ -58,8 +61,7 @@ template <class... A> void trace(TraceSite const& site, Message<sizeof...(A)> me
 }
 
 bool refused(TraceSite const& site, char const* expression);  // traces it; false
-template <class... A>
-bool refused(TraceSite const& site, char const*, Message<sizeof...(A)> message, A const&... a) {
+template <class... A> bool refused(TraceSite const& site, char const*, Message<sizeof...(A)> message, A const&... a) {
   if (site.scope.keeps(site.level, site.toRing)) trace(site, message, a...);
   return false;
 }

@@ -169,9 +169,7 @@ Declared::Declared(Entity* owner, char const* name) {
 
 namespace {
 // Runs a step of a merge; what it refuses is told with the place.
-template <class F> void at(String const& name, F merge) try {
-  merge();
-} catch (std::invalid_argument const& failure) {
+template <class F> void at(String const& name, F merge) try { merge(); } catch (std::invalid_argument const& failure) {
   throw std::invalid_argument("/" + name + failure.what());
 }
 }  // namespace
@@ -202,8 +200,10 @@ template <class F> void Entity::eachMemberBackwards(F use) {
 
 Tree Entity::tree() const {
   Tree all{.kind = Tree::Kind::parts};
-  for (auto* member = lastMember_; member; member = member->before_) all.parts.emplace_back(member->name_, member->tree());
-  return {.kind = Tree::Kind::parts, .parts = {std::make_move_iterator(all.parts.rbegin()), std::make_move_iterator(all.parts.rend())}};
+  for (auto* member = lastMember_; member; member = member->before_)
+    all.parts.emplace_back(member->name_, member->tree());
+  return {.kind = Tree::Kind::parts,
+          .parts = {std::make_move_iterator(all.parts.rbegin()), std::make_move_iterator(all.parts.rend())}};
 }
 
 void Entity::treeIs(Tree const& change) {
@@ -225,8 +225,8 @@ String Entity::json() const { return tree().json(); }
 
 void Entity::jsonIs(std::string_view change) { treeIs(Tree::fromText(change)); }
 
-// Its last user has gone, or a machine was taken out: it no longer reacts, then it cleans up while its owner is whole, then
-// the machines in it end.
+// Its last user has gone, or a machine was taken out: it no longer reacts, then it cleans up while its owner is whole,
+// then the machines in it end.
 void Entity::end() {
   if (std::exchange(ended_, true)) return;
   try {
@@ -248,13 +248,15 @@ void Entity::lastUserGone() {
 
 Member::Member() : Member(Impl::declaredOwner, Impl::declaredName) {}
 
-Member::Member(Entity* owner, char const* name) : owner_(owner), before_(owner ? owner->lastMember_ : nullptr), name_(name) {
+Member::Member(Entity* owner, char const* name)
+    : owner_(owner), before_(owner ? owner->lastMember_ : nullptr), name_(name) {
   if (owner) owner->lastMember_ = this;
 }
 
 Collection::~Collection() {
   if (entries_->type.child) {
-    for (auto* entry = entries_->first(); entry; entry = entries_->next(entry)) Impl::forsake(*entries_->type.child(entry));
+    for (auto* entry = entries_->first(); entry; entry = entries_->next(entry))
+      Impl::forsake(*entries_->type.child(entry));
   }
   entries_->clear();
 }
@@ -341,7 +343,8 @@ String Collection::keyText(Impl::Entry const* entry) const {
 void Collection::endMachines() {
   auto const& type = entries_->type;
   if (!type.child) return;
-  for (Impl::Cursor each(entries_, entries_->first()); each.at(); each.step()) Impl::endMachines(*type.child(each.at()));
+  for (Impl::Cursor each(entries_, entries_->first()); each.at(); each.step())
+    Impl::endMachines(*type.child(each.at()));
 }
 
 void Collection::release() {

@@ -1,4 +1,5 @@
-// Entities: objects with named attributes, collections and owned children, whose every change is told to those who watch.
+// Entities: objects with named attributes, collections and owned children, whose every change is told to those who
+// watch.
 //
 // One line declares a member with all its operations (x stands for its name):
 //
@@ -7,21 +8,22 @@
 //   KUV_MAP(Key, Value, x, .key)    also xIs(value), filed under its own key
 //   KUV_SET(Type, x)                x() to walk, xHas(member), xIs(member), xDel(member), xDelAll()
 //   KUV_CHILD(Type, x)              x(), xIs(inputs), xDel(): an entity that this one owns
-//   KUV_CHILDREN(Key, Type, x)      x() to walk, x(key), xHas(key), xIs(key, inputs), xIs(key, child), xDel(key), xDelAll()
-//   KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
+//   KUV_CHILDREN(Key, Type, x)      x() to walk, x(key), xHas(key), xIs(key, inputs), xIs(key, child), xDel(key),
+//   xDelAll() KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
 //
-// A setter stores, calls every watcher (xChanged, with the key and the old value), then returns; what does not change anything
-// tells nobody. A look-up gives a copy, and the default value for what is absent. A walk goes in the order of the keys and
-// survives every change of the collection, its end included.
+// A setter stores, calls every watcher (xChanged, with the key and the old value), then returns; what does not change
+// anything tells nobody. A look-up gives a copy, and the default value for what is absent. A walk goes in the order of
+// the keys and survives every change of the collection, its end included.
 //
-// An owned child whose inputs are equal is kept by xIs; with other inputs it ends first, then the new one is made. A child
-// with inputsIs(inputs) is handed them instead. A state machine ends when it is taken out or with its last user, any other
-// entity with its last user: handleDestruction() runs while its owner is whole, then the machines in it end, last declared
-// first.
+// An owned child whose inputs are equal is kept by xIs; with other inputs it ends first, then the new one is made. A
+// child with inputsIs(inputs) is handed them instead. A state machine ends when it is taken out or with its last user,
+// any other entity with its last user: handleDestruction() runs while its owner is whole, then the machines in it end,
+// last declared first.
 //
-// Hundreds of files include headers full of entities, so a member costs the compiler next to nothing where it is not used:
-// accessors are templates, members are default-constructed (Impl::Declared tells them who they are), and everything that does
-// not depend on a type stands in Entity.cpp behind Impl::Entries, an ordered tree of entries of any type.
+// Hundreds of files include headers full of entities, so a member costs the compiler next to nothing where it is not
+// used: accessors are templates, members are default-constructed (Impl::Declared tells them who they are), and
+// everything that does not depend on a type stands in Entity.cpp behind Impl::Entries, an ordered tree of entries of
+// any type.
 #pragma once
 
 #include <compare>
@@ -130,11 +132,9 @@ class Cursor {
 };
 
 struct NoInputs {};
-template <class T> struct InputsType {
-  using Type = NoInputs;
-};
+template <class T> struct InputsType { using Type = NoInputs; };
 template <class T>
-  requires requires { typename T::Inputs; }
+requires requires { typename T::Inputs; }
 struct InputsType<T> {
   using Type = typename T::Inputs;
 };
@@ -259,7 +259,8 @@ template <class T> class Attribute : public Member {
 };
 
 // for (auto const& [key, value] : entity->x()); of a set: for (auto const& member : entity->x()).
-// Entries that are there from the beginning to the end are visited once, removed ones not any more, whatever the body does.
+// Entries that are there from the beginning to the end are visited once, removed ones not any more, whatever the body
+// does.
 template <class K, class V = void, class Shown = V> class Walk {
  public:
   explicit Walk(Ptr<Impl::Entries const> entries) : Walk(entries, entries->first()) {}
@@ -272,7 +273,8 @@ template <class K, class V = void, class Shown = V> class Walk {
         return (static_cast<Impl::KeyEntry<K> const*>(cursor_.at())->key);
       } else {
         auto const& entry = *static_cast<Impl::ValueEntry<K, V> const*>(cursor_.at());
-        return std::pair<K const&, std::conditional_t<std::is_same_v<V, Shown>, V const&, Shown>>(entry.key, entry.value);
+        return std::pair<K const&, std::conditional_t<std::is_same_v<V, Shown>, V const&, Shown>>(entry.key,
+                                                                                                  entry.value);
       }
     }
     Iterator& operator++() {
@@ -287,7 +289,9 @@ template <class K, class V = void, class Shown = V> class Walk {
   Iterator begin() const { return Iterator(begin_); }
   std::nullptr_t end() const { return nullptr; }
 
-  Walk from(K const& key) const { return Walk(entries_, entries_->notBefore(&key)); }  // a bookmark, or the one behind it
+  Walk from(K const& key) const {
+    return Walk(entries_, entries_->notBefore(&key));
+  }  // a bookmark, or the one behind it
   std::size_t size() const { return entries_->size; }
   bool empty() const { return entries_->size == 0; }
   std::uint32_t version() const { return entries_->version; }  // another one after any change
@@ -315,8 +319,8 @@ class Collection : public Member {
   void release() override;
 
   virtual void fire(void const* const* what) const = 0;
-  virtual void partIs(String const& key, Tree const& part);  // maps and children: merges one value
-  virtual Impl::Entry* entryOf(Tree const& member) const;    // sets: an entry of its own
+  virtual void partIs(String const& key, Tree const& part);    // maps and children: merges one value
+  virtual Impl::Entry* entryOf(Tree const& member) const;      // sets: an entry of its own
   void place(Impl::Entry* entry, Impl::Entry* old = nullptr);  // takes the entry over, and tells
   Impl::Cursor remove(void const* key);                        // gives the entry removed, and tells
   void childIs(Impl::Entry* entry);                            // the same for an owned child
@@ -367,8 +371,8 @@ template <class K, class V> class Map : public Collection {
   }
 
  private:
-  static constexpr Impl::EntryType type{&valueType<K>,           &valueType<V>, &Impl::compareEntry<K>, &Impl::keyOf<K>,
-                                        &Impl::valueOf<K, V>, &Impl::destroy<Entry>};
+  static constexpr Impl::EntryType type{&valueType<K>,   &valueType<V>,        &Impl::compareEntry<K>,
+                                        &Impl::keyOf<K>, &Impl::valueOf<K, V>, &Impl::destroy<Entry>};
 };
 
 template <class K> class Set : public Collection {
@@ -396,8 +400,8 @@ template <class K> class Set : public Collection {
   }
 
  private:
-  static constexpr Impl::EntryType type{&valueType<K>, nullptr, &Impl::compareEntry<K>, &Impl::keyOf<K>, nullptr,
-                                        &Impl::destroy<Entry>};
+  static constexpr Impl::EntryType type{&valueType<K>,   nullptr, &Impl::compareEntry<K>,
+                                        &Impl::keyOf<K>, nullptr, &Impl::destroy<Entry>};
 };
 
 namespace Impl {
@@ -469,7 +473,8 @@ template <class T> class Child : public Attribute<Ptr<T>> {
   Tree tree() const override { return Impl::childTree(this->value_.get()); }
   void treeIs(Tree const& change) override {
     if (change.kind == Tree::Kind::nothing) return void(del());
-    if (auto const made = Impl::childTreeIs(this->value_.get(), change, Impl::maker<T>())) put(static_cast<T*>(made.get()));
+    if (auto const made = Impl::childTreeIs(this->value_.get(), change, Impl::maker<T>()))
+      put(static_cast<T*>(made.get()));
   }
   void endMachines() override {
     if (this->value_) Impl::endMachines(*this->value_);
@@ -511,16 +516,13 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
     K key{};
     Impl::fromText(name, &key, valueType<K>);
     if (part.kind == Tree::Kind::nothing) return void(this->remove(&key));
-    if (auto const made = Impl::childTreeIs(this->get(key).get(), part, Impl::maker<T>())) put(key, static_cast<T*>(made.get()));
+    if (auto const made = Impl::childTreeIs(this->get(key).get(), part, Impl::maker<T>()))
+      put(key, static_cast<T*>(made.get()));
   }
 
  private:
-  static constexpr Impl::EntryType type{&valueType<K>,
-                                        &valueType<Ptr<T>>,
-                                        &Impl::compareEntry<K>,
-                                        &Impl::keyOf<K>,
-                                        &Impl::valueOf<K, Ptr<T>>,
-                                        &Impl::destroy<Entry>,
+  static constexpr Impl::EntryType type{&valueType<K>,       &valueType<Ptr<T>>,        &Impl::compareEntry<K>,
+                                        &Impl::keyOf<K>,     &Impl::valueOf<K, Ptr<T>>, &Impl::destroy<Entry>,
                                         &Impl::childOf<K, T>};
 };
 
@@ -529,61 +531,68 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
 // Accessors cost the compiler nothing until they are called.
 #define KUV_LAZY template <int = 0>
 
-#define KUV_ATTRIBUTE(Type, x, ...)                                                         \
-  KUV_DECLARED(x)                                                                           \
-  Kuv::Attribute<Type> x##_ __VA_OPT__({Type(__VA_ARGS__)});                                \
-  KUV_LAZY Type x() const { return x##_.get(); }                                            \
-  KUV_LAZY void x##Is(Type value) { x##_.set(std::move(value)); }                           \
-  template <class N = Type> requires std::unsigned_integral<N> N x##Inc(N by = 1) {         \
-    N const value = x##_.get() + by;                                                        \
-    x##_.set(value);                                                                        \
-    return value;                                                                           \
-  }                                                                                         \
+#define KUV_ATTRIBUTE(Type, x, ...)                               \
+  KUV_DECLARED(x)                                                 \
+  Kuv::Attribute<Type> x##_ __VA_OPT__({Type(__VA_ARGS__)});      \
+  KUV_LAZY Type x() const { return x##_.get(); }                  \
+  KUV_LAZY void x##Is(Type value) { x##_.set(std::move(value)); } \
+  template <class N = Type>                                       \
+  requires std::unsigned_integral<N> N x##Inc(N by = 1) {         \
+    N const value = x##_.get() + by;                              \
+    x##_.set(value);                                              \
+    return value;                                                 \
+  }                                                               \
   Kuv::Signal<Type const&> const& x##Changed() const { return x##_.changed; }
 
-#define KUV_MAP(Key, Value, x, ...)                                                                      \
-  KUV_DECLARED(x) Kuv::Map<Key, Value> x##_;                                                                   \
-  KUV_LAZY Kuv::Walk<Key, Value> x() const { return x##_.walk(); }                                       \
-  KUV_LAZY Value x(Key const& key) const { return x##_.get(key); }                                       \
-  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                   \
-  KUV_LAZY void x##Is(Key const& key, Value value) { x##_.set(key, std::move(value)); }                  \
-  __VA_OPT__(KUV_LAZY void x##Is(Value value) {                                                          \
-    Kuv::Impl::wantValue(value, #x);                                                                     \
-    Key const key = value __VA_ARGS__;                                                                   \
-    x##_.set(key, std::move(value));                                                                     \
-  })                                                                                                     \
-  KUV_LAZY Value x##Del(Key const& key) { return x##_.del(key); }                                        \
-  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                           \
+#define KUV_MAP(Key, Value, x, ...)                                                     \
+  KUV_DECLARED(x)                                                                       \
+  Kuv::Map<Key, Value> x##_;                                                            \
+  KUV_LAZY Kuv::Walk<Key, Value> x() const { return x##_.walk(); }                      \
+  KUV_LAZY Value x(Key const& key) const { return x##_.get(key); }                      \
+  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                  \
+  KUV_LAZY void x##Is(Key const& key, Value value) { x##_.set(key, std::move(value)); } \
+  __VA_OPT__(KUV_LAZY void x##Is(Value value) {                                         \
+    Kuv::Impl::wantValue(value, #x);                                                    \
+    Key const key = value __VA_ARGS__;                                                  \
+    x##_.set(key, std::move(value));                                                    \
+  })                                                                                    \
+  KUV_LAZY Value x##Del(Key const& key) { return x##_.del(key); }                       \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                          \
   Kuv::Signal<Key const&, Value const&> const& x##Changed() const { return x##_.changed; }
 
-#define KUV_SET(Type, x)                                                 \
-  KUV_DECLARED(x) Kuv::Set<Type> x##_;                                         \
-  KUV_LAZY Kuv::Walk<Type> x() const { return x##_.walk(); }             \
+#define KUV_SET(Type, x)                                                      \
+  KUV_DECLARED(x)                                                             \
+  Kuv::Set<Type> x##_;                                                        \
+  KUV_LAZY Kuv::Walk<Type> x() const { return x##_.walk(); }                  \
   KUV_LAZY bool x##Has(Type const& member) const { return x##_.has(member); } \
-  KUV_LAZY void x##Is(Type const& member) { x##_.set(member); }          \
-  KUV_LAZY bool x##Del(Type const& member) { return x##_.del(member); }  \
-  KUV_LAZY void x##DelAll() { x##_.delAll(); }                           \
+  KUV_LAZY void x##Is(Type const& member) { x##_.set(member); }               \
+  KUV_LAZY bool x##Del(Type const& member) { return x##_.del(member); }       \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                \
   Kuv::Signal<Type const&> const& x##Changed() const { return x##_.changed; }
 
-#define KUV_CHILD(Type, x)                                                                          \
-  KUV_DECLARED(x) Kuv::Child<Type> x##_;                                                                  \
-  KUV_LAZY Kuv::Ptr<Type> x() { return x##_.get(); }                                                \
-  KUV_LAZY Kuv::Ptr<Type const> x() const { return x##_.get(); }                                    \
+#define KUV_CHILD(Type, x)                                                                              \
+  KUV_DECLARED(x)                                                                                       \
+  Kuv::Child<Type> x##_;                                                                                \
+  KUV_LAZY Kuv::Ptr<Type> x() { return x##_.get(); }                                                    \
+  KUV_LAZY Kuv::Ptr<Type const> x() const { return x##_.get(); }                                        \
   KUV_LAZY Kuv::Ptr<Type> x##Is(Kuv::InputsOf<Type> inputs = {}) { return x##_.is(std::move(inputs)); } \
-  KUV_LAZY Kuv::Ptr<Type> x##Del() { return x##_.del(); }                                           \
+  KUV_LAZY Kuv::Ptr<Type> x##Del() { return x##_.del(); }                                               \
   Kuv::Signal<Kuv::Ptr<Type> const&> const& x##Changed() const { return x##_.changed; }
 
-#define KUV_CHILDREN(Key, Type, x)                                                                              \
-  KUV_DECLARED(x) Kuv::Children<Key, Type> x##_;                                                                      \
-  KUV_LAZY Kuv::Walk<Key, Kuv::Ptr<Type>> x() { return x##_.walk(); }                                           \
+#define KUV_CHILDREN(Key, Type, x)                                                                     \
+  KUV_DECLARED(x)                                                                                      \
+  Kuv::Children<Key, Type> x##_;                                                                       \
+  KUV_LAZY Kuv::Walk<Key, Kuv::Ptr<Type>> x() { return x##_.walk(); }                                  \
   KUV_LAZY Kuv::Walk<Key, Kuv::Ptr<Type>, Kuv::Ptr<Type const>> x() const { return x##_.walkConst(); } \
-  KUV_LAZY Kuv::Ptr<Type> x(Key const& key) { return x##_.get(key); }                                           \
-  KUV_LAZY Kuv::Ptr<Type const> x(Key const& key) const { return x##_.get(key); }                               \
-  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                          \
-  KUV_LAZY Kuv::Ptr<Type> x##Is(Key const& key, Kuv::InputsOf<Type> inputs = {}) { return x##_.is(key, std::move(inputs)); } \
-  KUV_LAZY void x##Is(Key const& key, Kuv::Ptr<Type> child) { x##_.put(key, std::move(child)); }                \
-  KUV_LAZY Kuv::Ptr<Type> x##Del(Key const& key) { return x##_.del(key); }                                      \
-  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                                  \
+  KUV_LAZY Kuv::Ptr<Type> x(Key const& key) { return x##_.get(key); }                                  \
+  KUV_LAZY Kuv::Ptr<Type const> x(Key const& key) const { return x##_.get(key); }                      \
+  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                 \
+  KUV_LAZY Kuv::Ptr<Type> x##Is(Key const& key, Kuv::InputsOf<Type> inputs = {}) {                     \
+    return x##_.is(key, std::move(inputs));                                                            \
+  }                                                                                                    \
+  KUV_LAZY void x##Is(Key const& key, Kuv::Ptr<Type> child) { x##_.put(key, std::move(child)); }       \
+  KUV_LAZY Kuv::Ptr<Type> x##Del(Key const& key) { return x##_.del(key); }                             \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                         \
   Kuv::Signal<Key const&, Kuv::Ptr<Type> const&> const& x##Changed() const { return x##_.changed; }
 
 #define KUV_KEY(Type, x) \

@@ -90,7 +90,8 @@ void FileDescriptor::notifyOnReadableIs(bool on) {
 
 void FileDescriptor::nonBlockingIs(bool on) {
   int const flags = fcntl(descriptor_, F_GETFL);
-  if (flags < 0 || fcntl(descriptor_, F_SETFL, on ? flags | O_NONBLOCK : flags & ~O_NONBLOCK) < 0) throw Errno(errno, "fcntl");
+  if (flags < 0 || fcntl(descriptor_, F_SETFL, on ? flags | O_NONBLOCK : flags & ~O_NONBLOCK) < 0)
+    throw Errno(errno, "fcntl");
 }
 
 void FileDescriptor::follow() {
@@ -108,7 +109,9 @@ void FileDescriptor::follow() {
   waiting.descriptors.emplace(watched_, this);
 }
 
-Seconds ActivityManager::next() const { return waiting_->alarms.empty() ? never : waiting_->alarms.begin()->first.first; }
+Seconds ActivityManager::next() const {
+  return waiting_->alarms.empty() ? never : waiting_->alarms.begin()->first.first;
+}
 
 void ActivityManager::turn(Seconds most) {
   auto const last = waiting_->settings;  // what is set from here on is for later turns

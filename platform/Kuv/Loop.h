@@ -1,8 +1,9 @@
 // The event loop: descriptors that become readable, and times that come.
 //
-// There is one loop and one clock. A turn serves the readable descriptors once each, then the alarms that were due when it
-// looked. An alarm sleeps until a time is set; a time that is 0, past or present means the next turn, never inside the call.
-// Each setting wakes once. Time is monotonic seconds, above 1 from the start; tests stop it and move it by hand.
+// There is one loop and one clock. A turn serves the readable descriptors once each, then the alarms that were due when
+// it looked. An alarm sleeps until a time is set; a time that is 0, past or present means the next turn, never inside
+// the call. Each setting wakes once. Time is monotonic seconds, above 1 from the start; tests stop it and move it by
+// hand.
 #pragma once
 
 #include <functional>

@@ -1,9 +1,9 @@
 // Something that happens, and who wants to know of it.
 //
-// A signal calls its watchers one after the other, in the order in which they began to watch, before the call that fires it
-// returns. A watcher that is dropped meanwhile is not called any more, one that is added hears the next time. A handler may
-// drop any watcher, itself included, and may even end the object that the signal stands in: nobody is called after that. An
-// exception that leaves a handler is traced and ends that handler only.
+// A signal calls its watchers one after the other, in the order in which they began to watch, before the call that
+// fires it returns. A watcher that is dropped meanwhile is not called any more, one that is added hears the next time.
+// A handler may drop any watcher, itself included, and may even end the object that the signal stands in: nobody is
+// called after that. An exception that leaves a handler is traced and ends that handler only.
 #pragma once
 
 #include <memory>
@@ -17,8 +17,8 @@ using Pelmo::Ptr, Pelmo::String;
 namespace Impl {
 class Watcher;
 
-// The watchers of one signal. It outlives the signal while somebody is being called. A dropped watcher leaves a hole, so that
-// dropping costs the same however many there are; holes are closed when they are the greater part.
+// The watchers of one signal. It outlives the signal while somebody is being called. A dropped watcher leaves a hole,
+// so that dropping costs the same however many there are; holes are closed when they are the greater part.
 class Watchers : public Pelmo::Node {
  public:
   void add(Watcher& watcher);

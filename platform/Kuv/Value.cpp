@@ -12,7 +12,9 @@ namespace Kuv {
 
 namespace {
 
-[[noreturn]] void refuseText(std::string_view text) { throw std::invalid_argument(fmt::format(": \"{}\" does not fit", text)); }
+[[noreturn]] void refuseText(std::string_view text) {
+  throw std::invalid_argument(fmt::format(": \"{}\" does not fit", text));
+}
 
 template <class N> N readNumber(Tree const& tree) {
   auto const& text = Impl::readText(tree);
@@ -134,7 +136,8 @@ Tree Tree::fromText(std::string_view json) {
 
 void refuseLength(std::size_t most) {
   // A VRF's name speaks of its limit by name, a namespace's by number.
-  throw std::length_error(fmt::format("Kuv::String::bytes > {} not allowed", most == 100 ? "maxLength()" : std::to_string(most)));
+  throw std::length_error(
+      fmt::format("Kuv::String::bytes > {} not allowed", most == 100 ? "maxLength()" : std::to_string(most)));
 }
 
 Errno::Errno(int error, String const& call)

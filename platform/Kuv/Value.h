@@ -1,9 +1,9 @@
 // Values as text and as JSON, without code for each type.
 //
-// Attributes, keys and rows of every type appear in traces, dumps and configuration files. What that takes of a type are two
-// small functions, which write a value into a Tree and read it from one; everything else works on trees and is compiled once.
-// A type has them when it is a number, flag, enumeration, text, optional or vector of such, a Ptr to an entity (written as its
-// path), a struct with KUV_FIELDS or KUV_VALUE, or a type with a text of its own:
+// Attributes, keys and rows of every type appear in traces, dumps and configuration files. What that takes of a type
+// are two small functions, which write a value into a Tree and read it from one; everything else works on trees and is
+// compiled once. A type has them when it is a number, flag, enumeration, text, optional or vector of such, a Ptr to an
+// entity (written as its path), a struct with KUV_FIELDS or KUV_VALUE, or a type with a text of its own:
 //
 //   String stringValue() const;
 //   static Optional<T> fromText(std::string_view);   // nothing for what is not exactly such a text
@@ -36,7 +36,9 @@ struct Tree {
 template <class E>
 concept Enum = std::is_enum_v<E>;
 template <class T>
-concept Fields = requires { T::kuvNames; };
+concept Fields = requires {
+  T::kuvNames;
+};
 template <class T>
 concept OwnText = requires(T const& t) {
   { t.stringValue() } -> std::convertible_to<String>;
@@ -45,7 +47,9 @@ concept OwnText = requires(T const& t) {
 template <class T>
 concept Text = !OwnText<T> && std::is_convertible_v<T const&, std::string_view>;
 template <class T>
-concept List = !Text<T> && !OwnText<T> && requires(T& t) { t.emplace_back(); };
+concept List = !Text<T> && !OwnText<T> && requires(T & t) {
+  t.emplace_back();
+};
 
 // What the text and JSON functions know of a type.
 struct ValueType {
@@ -101,8 +105,8 @@ template <class T> void write(void const* from, Tree& tree);
 template <class T> void read(Tree const& tree, void* to);
 }  // namespace Impl
 
-template <class T> inline constexpr ValueType valueType{&Impl::write<T>, &Impl::read<T>,
-                                                        !OwnText<T> && (Fields<T> || List<T>)};
+template <class T>
+inline constexpr ValueType valueType{&Impl::write<T>, &Impl::read<T>, !OwnText<T> && (Fields<T> || List<T>)};
 
 template <class T> Tree toTree(T const& value) { return Impl::treeOf(&value, valueType<T>); }
 template <class T> void fromTree(Tree const& tree, T& value) { valueType<T>.read(tree, &value); }
@@ -170,7 +174,8 @@ template <class T> void write(void const* from, Tree& tree) {
     if (value) write<typename T::value_type>(&*value, tree);
   } else if constexpr (Fields<T>) {
     value.kuvFields([&](auto const&... field) {
-      Part const parts[] = {{const_cast<void*>(static_cast<void const*>(&field)), &valueType<std::remove_cvref_t<decltype(field)>>}...};
+      Part const parts[] = {
+          {const_cast<void*>(static_cast<void const*>(&field)), &valueType<std::remove_cvref_t<decltype(field)>>}...};
       writeParts(T::kuvNames, parts, sizeof...(field), tree);
     });
   } else if constexpr (List<T>) {
@@ -231,8 +236,8 @@ template <class T> Argument argument(T const& value) {
 }  // namespace Pelmo
 
 // In a struct: its text and JSON. The second also makes it a value: compared and ordered field by field.
-#define KUV_FIELDS(...)                                                                  \
-  static constexpr char const* kuvNames = #__VA_ARGS__;                                  \
+#define KUV_FIELDS(...)                                                                   \
+  static constexpr char const* kuvNames = #__VA_ARGS__;                                   \
   template <class F> decltype(auto) kuvFields(F&& use) const { return use(__VA_ARGS__); } \
   template <class F> decltype(auto) kuvFields(F&& use) { return use(__VA_ARGS__); }
 #define KUV_VALUE(Type, ...) \

@@ -1,11 +1,12 @@
 // The base library: objects that are held by counted pointers, and invariants.
 //
-// Everything that has an identity (an entity, a state machine, a packet) is a Node. It is made with make<T>(...), held by
-// Ptr, and destroyed inside the release of its last Ptr. The count stands in the object and is 1 while the constructor runs,
-// so a constructor may hand out Ptr(this). While an object is ending, pointers to it come and go without ending it again.
+// Everything that has an identity (an entity, a state machine, a packet) is a Node. It is made with make<T>(...), held
+// by Ptr, and destroyed inside the release of its last Ptr. The count stands in the object and is 1 while the
+// constructor runs, so a constructor may hand out Ptr(this). While an object is ending, pointers to it come and go
+// without ending it again.
 //
-// REQUIRE states what only a mistake of our own can break; it ends the reaction in which it fails. What other processes can
-// bring about is tested with CHECK (Brisktrace/Trace.h), which traces and goes on.
+// REQUIRE states what only a mistake of our own can break; it ends the reaction in which it fails. What other processes
+// can bring about is tested with CHECK (Brisktrace/Trace.h), which traces and goes on.
 #pragma once
 
 #include <array>
@@ -49,10 +50,8 @@ template <class T, class... A> Ptr<T> make(A&&... arguments) {
 }
 // For machines, whose inputs are written with their names: make<ProxySm>({.config = config, .status = status}).
 template <class T>
-  requires requires { typename T::Inputs; }
-Ptr<T> make(typename T::Inputs inputs) {
-  return Ptr<T>(::new T(std::move(inputs)), false);
-}
+requires requires { typename T::Inputs; }
+Ptr<T> make(typename T::Inputs inputs) { return Ptr<T>(::new T(std::move(inputs)), false); }
 
 struct BrokenInvariant : std::logic_error {
   using logic_error::logic_error;
@@ -61,8 +60,8 @@ struct CorruptionDetectedException : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-// A text with a {} for each argument. The arguments are turned into text behind one function for every type (Kuv/Value.h),
-// so that a message costs the compiler next to nothing where it stands.
+// A text with a {} for each argument. The arguments are turned into text behind one function for every type
+// (Kuv/Value.h), so that a message costs the compiler next to nothing where it stands.
 struct Argument {
   void const* value;
   String (*text)(void const* value);
@@ -91,7 +90,7 @@ void includeShmemInCore();  // shared memory goes into core dumps
 
 }  // namespace Pelmo
 
-#define REQUIRE(holds, ...)                                              \
-  do {                                                                   \
-    if (!(holds)) ::Pelmo::broken(#holds __VA_OPT__(, ) __VA_ARGS__);    \
+#define REQUIRE(holds, ...)                                           \
+  do {                                                                \
+    if (!(holds)) ::Pelmo::broken(#holds __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)

@@ -106,7 +106,12 @@ TEST_F(Entity, AWalkSurvivesEveryChange) {
   fill();
   EXPECT_EQ(visit([&](String const&) { unit->portDelAll(); }), "a");
   fill();
-  EXPECT_EQ(visit([&](String const& name) { unit->portIs("f"); unit->portIs("_"); unit->portDel("x" + name); }), "abcdef");
+  EXPECT_EQ(visit([&](String const& name) {
+              unit->portIs("f");
+              unit->portIs("_");
+              unit->portDel("x" + name);
+            }),
+            "abcdef");
 
   unit->portDel("c");
   EXPECT_EQ((*unit->port().from("c").begin()).first, "d");
@@ -136,7 +141,8 @@ TEST_F(Entity, JsonGivesTheSameEntityBackAndIsRefusedWithItsPlace) {
   EXPECT_EQ(copy->place(), unit->place());
   EXPECT_NE(unit->json().find("\"mode\":\"static\""), String::npos);
 
-  unit->jsonIs(R"({"port": {"Ethernet1": {"vlan": [7, 5]}, "Ethernet2": {"speed": 1}}, "console": null, "place": {"row": 4}})");
+  unit->jsonIs(
+      R"({"port": {"Ethernet1": {"vlan": [7, 5]}, "Ethernet2": {"speed": 1}}, "console": null, "place": {"row": 4}})");
   EXPECT_TRUE(unit->port("Ethernet1")->vlanHas(7));
   EXPECT_EQ(unit->port("Ethernet2")->name(), "Ethernet2");
   EXPECT_FALSE(unit->console());

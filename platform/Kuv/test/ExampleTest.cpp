@@ -1,5 +1,5 @@
-// How a machine is written: the configured neighbour timers are copied into the CLI status, with a machine of its own for each
-// interface.
+// How a machine is written: the configured neighbour timers are copied into the CLI status, with a machine of its own
+// for each interface.
 #include <gtest/gtest.h>
 
 #include "Kuv/StateMachine.h"

@@ -1,8 +1,8 @@
-#include "Kuv/Loop.h"
-
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include "Kuv/Loop.h"
 
 namespace {
 using Kuv::activityManager, Kuv::Alarm;
@@ -45,7 +45,8 @@ TEST_F(Loop, AnAlarmWakesOnceForEachSettingAndNeverInsideIt) {
 }
 
 TEST_F(Loop, AlarmsComeInTheOrderOfTheirTimesAndMayBeDeletedWhileTheyRing) {
-  auto one = std::make_unique<Alarm>(clock), two = std::make_unique<Alarm>(clock), three = std::make_unique<Alarm>(clock);
+  auto one = std::make_unique<Alarm>(clock), two = std::make_unique<Alarm>(clock),
+       three = std::make_unique<Alarm>(clock);
   std::string order;
   auto const watchOne = one->due().watch([&] { order += '1', one = nullptr, three = nullptr; });
   auto const watchTwo = two->due().watch([&] { order += '2'; });

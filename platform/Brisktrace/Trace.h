@@ -54,10 +54,11 @@ struct TraceSite {
   int line;
   char const* function;  // with its class, as __PRETTY_FUNCTION__ has it
 };
-void trace(TraceSite const& site, std::string_view text, Argument const* arguments, std::size_t count);
+void writeTrace(TraceSite const& site, std::string_view text, Argument const* arguments = nullptr,
+                std::size_t count = 0);
 template <class... A> void trace(TraceSite const& site, Message<sizeof...(A)> message, A const&... a) {
   std::array<Argument, sizeof...(A)> const arguments{argument(a)...};
-  trace(site, message.text, arguments.data(), arguments.size());
+  writeTrace(site, message.text, arguments.data(), arguments.size());
 }
 
 bool refused(TraceSite const& site, char const* expression);  // traces it; false

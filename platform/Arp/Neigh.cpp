@@ -37,7 +37,8 @@ U32 write(Request const& request, void* buffer) {
   return header->nlmsg_seq;
 }
 
-// The next datagram from the kernel itself that answers this request. It was queued before send() returned, so nothing waits.
+// The next datagram from the kernel itself that answers this request. It was queued before send() returned, so nothing
+// waits.
 nlmsghdr const* answerTo(U32 sequence, int socket, void* buffer, std::size_t size) {
   for (;;) {
     sockaddr_nl from{};
@@ -64,10 +65,13 @@ int transact(int socket, Request const& request, U16* found = nullptr) {
   return 0;
 }
 
-// The kernel's request for it destroys a permanent neighbour. So it is sent such that it only makes a new one, and repeated
-// only for a neighbour without a MAC.
+// The kernel's request for it destroys a permanent neighbour. So it is sent such that it only makes a new one, and
+// repeated only for a neighbour without a MAC.
 int resolve(int socket, unsigned ifIndex, IpGenAddr const& address) {
-  Request request{.type = RTM_NEWNEIGH, .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_EXCL, .ifIndex = ifIndex, .address = address,
+  Request request{.type = RTM_NEWNEIGH,
+                  .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_EXCL,
+                  .ifIndex = ifIndex,
+                  .address = address,
                   .neighbourFlags = NTF_USE};
   int const result = transact(socket, request);
   if (result != -EEXIST) return result;
@@ -81,9 +85,15 @@ int resolve(int socket, unsigned ifIndex, IpGenAddr const& address) {
 
 int add(int socket, unsigned ifIndex, IpGenAddr const& address, EthAddr const& mac, NeighState state) {
   if (state == NeighState::resolve) return resolve(socket, ifIndex, address);
-  U16 const kernelState = state == NeighState::permanent ? NUD_PERMANENT : state == NeighState::reachable ? NUD_REACHABLE : NUD_STALE;
-  return transact(socket, {.type = RTM_NEWNEIGH, .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_REPLACE, .ifIndex = ifIndex,
-                           .address = address, .mac = &mac, .state = kernelState});
+  U16 const kernelState = state == NeighState::permanent   ? NUD_PERMANENT
+                          : state == NeighState::reachable ? NUD_REACHABLE
+                                                           : NUD_STALE;
+  return transact(socket, {.type = RTM_NEWNEIGH,
+                           .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_REPLACE,
+                           .ifIndex = ifIndex,
+                           .address = address,
+                           .mac = &mac,
+                           .state = kernelState});
 }
 
 int remove(int socket, unsigned ifIndex, IpGenAddr const& address) {
@@ -99,6 +109,8 @@ int ip6NeighAdd(int socket, unsigned ifIndex, Ip6Addr address, EthAddr mac, Neig
   return add(socket, ifIndex, address.plain(), mac, state);
 }
 int ipNeighDel(int socket, unsigned ifIndex, IpAddr address, NeighState) { return remove(socket, ifIndex, address); }
-int ip6NeighDel(int socket, unsigned ifIndex, Ip6Addr address, NeighState) { return remove(socket, ifIndex, address.plain()); }
+int ip6NeighDel(int socket, unsigned ifIndex, Ip6Addr address, NeighState) {
+  return remove(socket, ifIndex, address.plain());
+}
 
 }  // namespace Arp

@@ -1,8 +1,8 @@
 // Neighbours in the kernel: what the agent asks of it.
 //
 // Every call is one request on a netlink socket and returns when the kernel has done it. The socket alone says in which
-// namespace (Kovnet/NetNs.h); nobody else reads it. 0 is success; a failure is the negated error number, also in errno. What
-// has become of the neighbour the agent learns from the kernel's events, on a later turn of its loop.
+// namespace (Kovnet/NetNs.h); nobody else reads it. 0 is success; a failure is the negated error number, also in errno.
+// What has become of the neighbour the agent learns from the kernel's events, on a later turn of its loop.
 #pragma once
 
 #include "Kovnet/Types.h"

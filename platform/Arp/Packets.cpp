@@ -43,8 +43,8 @@ struct LinkLayerOption {
 };
 
 // Solicitations and advertisements have the same layout.
-Pkt::Ptr makeNdPkt(ether_header const& ethernet, Ip6Addr const& source, Ip6Addr const& destination, nd_neighbor_advert message,
-                   Ip6Addr const& target, Optional<LinkLayerOption> const& option) {
+Pkt::Ptr makeNdPkt(ether_header const& ethernet, Ip6Addr const& source, Ip6Addr const& destination,
+                   nd_neighbor_advert message, Ip6Addr const& target, Optional<LinkLayerOption> const& option) {
   copy(target, &message.nd_na_target);
   Frame body;
   append(body, message);
@@ -88,8 +88,8 @@ bool isValidSolicitation(ip6_hdr const& ip, std::span<U8 const> message, nd_opt_
 
 }  // namespace
 
-Pkt::Ptr makeArpPkt(EthAddr ethDestination, EthAddr ethSource, EthAddr senderMac, IpAddr sender, EthAddr targetMac, IpAddr target,
-                    ArpOpcode opcode) {
+Pkt::Ptr makeArpPkt(EthAddr ethDestination, EthAddr ethSource, EthAddr senderMac, IpAddr sender, EthAddr targetMac,
+                    IpAddr target, ArpOpcode opcode) {
   ether_arp arp{};
   arp.ea_hdr = {htons(ARPHRD_ETHER), htons(ETHERTYPE_IP), ETH_ALEN, 4, htons(U16(opcode))};
   copy(senderMac, arp.arp_sha);
@@ -102,8 +102,8 @@ Pkt::Ptr makeArpPkt(EthAddr ethDestination, EthAddr ethSource, EthAddr senderMac
   return Pelmo::make<Pkt>(frame);
 }
 
-Pkt::Ptr makeIp6NsPkt(EthAddr const& ethSource, EthAddr const& ethDestination, Ip6Addr const& source, Ip6Addr const& destination,
-                      Ip6Addr const& target, EthAddr const&) {
+Pkt::Ptr makeIp6NsPkt(EthAddr const& ethSource, EthAddr const& ethDestination, Ip6Addr const& source,
+                      Ip6Addr const& destination, Ip6Addr const& target, EthAddr const&) {
   nd_neighbor_advert message{};
   message.nd_na_type = ND_NEIGHBOR_SOLICIT;
   Optional<LinkLayerOption> option;
@@ -111,8 +111,9 @@ Pkt::Ptr makeIp6NsPkt(EthAddr const& ethSource, EthAddr const& ethDestination, I
   return makeNdPkt(ethernet(ethDestination, ethSource, ETHERTYPE_IPV6), source, destination, message, target, option);
 }
 
-Pkt::Ptr makeIp6NaPkt(EthAddr const& ethSource, EthAddr const& ethDestination, Ip6Addr const& source, Ip6Addr const& destination,
-                      Ip6Addr const& target, EthAddr const& targetMac, bool router, bool solicited, bool override) {
+Pkt::Ptr makeIp6NaPkt(EthAddr const& ethSource, EthAddr const& ethDestination, Ip6Addr const& source,
+                      Ip6Addr const& destination, Ip6Addr const& target, EthAddr const& targetMac, bool router,
+                      bool solicited, bool override) {
   nd_neighbor_advert message{};
   message.nd_na_type = ND_NEIGHBOR_ADVERT;
   message.nd_na_flags_reserved =

@@ -17,7 +17,8 @@ constexpr int most = 64;                   // datagrams at once; the loop has ot
 
 Descriptor netlink(NamespaceName const& ns, U32 groups, U32 receiveBuffer) {
   netlinkHandle handle;
-  if (createNetlinkSocket(handle, groups, ns.c_str(), SOCK_DGRAM, true, receiveBuffer) != 0) throw Kuv::Errno(errno, "netlink socket");
+  if (createNetlinkSocket(handle, groups, ns.c_str(), SOCK_DGRAM, true, receiveBuffer) != 0)
+    throw Kuv::Errno(errno, "netlink socket");
   return Descriptor(handle.fd);
 }
 
@@ -26,7 +27,8 @@ template <U16 last> struct Attributes {
 
   Attributes(nlmsghdr const* message, std::size_t header) {
     auto const keep = [](nlattr const* attribute, void* all) {
-      if (auto const type = mnl_attr_get_type(attribute); type <= last) static_cast<nlattr const**>(all)[type] = attribute;
+      if (auto const type = mnl_attr_get_type(attribute); type <= last)
+        static_cast<nlattr const**>(all)[type] = attribute;
       return MNL_CB_OK;
     };
     mnl_attr_parse(message, header, keep, all);
@@ -66,7 +68,8 @@ void KernelFeed::readable() {
     }
     if (size < 0) return;
     int left = size;
-    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left); next = mnl_nlmsg_next(next, &left)) {
+    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
+         next = mnl_nlmsg_next(next, &left)) {
       message(next);
     }
   }
@@ -87,13 +90,16 @@ bool KernelFeed::dump(U16 type) {
   auto* const header = mnl_nlmsg_put_header(request);
   header->nlmsg_type = type;
   header->nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
-  mnl_nlmsg_put_extra_header(header, type == RTM_GETLINK ? sizeof(ifinfomsg) : type == RTM_GETADDR ? sizeof(ifaddrmsg) : sizeof(ndmsg));
+  mnl_nlmsg_put_extra_header(header, type == RTM_GETLINK   ? sizeof(ifinfomsg)
+                                     : type == RTM_GETADDR ? sizeof(ifaddrmsg)
+                                                           : sizeof(ndmsg));
   if (send(queries_.get(), request, header->nlmsg_len, 0) < 0) throw Kuv::Errno(errno, "send");
 
   for (bool whole = true;;) {
     int left = recv(queries_.get(), buffer_.data(), buffer_.size(), 0);
     if (left < 0) throw Kuv::Errno(errno, "recv");
-    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left); next = mnl_nlmsg_next(next, &left)) {
+    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
+         next = mnl_nlmsg_next(next, &left)) {
       if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole = false;
       if (next->nlmsg_type == NLMSG_DONE) return whole;
       if (next->nlmsg_type == NLMSG_ERROR) throw Kuv::Errno(-headerOf<nlmsgerr>(next).error, "netlink dump");

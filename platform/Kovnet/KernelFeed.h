@@ -1,12 +1,12 @@
 // What the kernel knows of a namespace: its links, their addresses, and their neighbours.
 //
-// A pass reports everything; after it come the changes, in order. Losing some is normal, since a device with 100,000 neighbours
-// that goes down overflows any buffer. So the kernel's queue is emptied unread then, and there is another pass: what it does
-// not report is gone. Changes are queued from before a pass begins and applied after it; one during the pass may thus be seen
-// twice and is never missed.
+// A pass reports everything; after it come the changes, in order. Losing some is normal, since a device with 100,000
+// neighbours that goes down overflows any buffer. So the kernel's queue is emptied unread then, and there is another
+// pass: what it does not report is gone. Changes are queued from before a pass begins and applied after it; one during
+// the pass may thus be seen twice and is never missed.
 //
-// A neighbour is held while the kernel can send to it: with a MAC, and not FAILED, INCOMPLETE or of a multicast address. Proxy
-// entries and what bridges announce through the same groups (their ports, their MACs) do not count.
+// A neighbour is held while the kernel can send to it: with a MAC, and not FAILED, INCOMPLETE or of a multicast
+// address. Proxy entries and what bridges announce through the same groups (their ports, their MACs) do not count.
 #pragma once
 
 #include "Kovnet/NetNs.h"

@@ -67,7 +67,8 @@ int socketAt(int domain, int type, int protocol, char const* ns) {
   return inside ? socket(domain, type | SOCK_CLOEXEC, protocol) : -1;
 }
 
-int createNetlinkSocket(netlinkHandle& handle, U32 groups, char const* ns, int type, bool closeOnExec, U32 receiveBuffer) {
+int createNetlinkSocket(netlinkHandle& handle, U32 groups, char const* ns, int type, bool closeOnExec,
+                        U32 receiveBuffer) {
   handle.fd = -1;
   Descriptor opened(socketAt(AF_NETLINK, type, NETLINK_ROUTE, ns));
   if (!opened) return -1;

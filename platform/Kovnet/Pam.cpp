@@ -32,8 +32,8 @@ constexpr sock_filter load(U16 size, U32 place) { return BPF_STMT(U16(BPF_LD | B
 constexpr sock_filter dropUnless(U32 value, U8 toDrop) { return BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 0, toDrop); }
 constexpr sock_filter pass = BPF_STMT(BPF_RET | BPF_K, 0xffff), drop = BPF_STMT(BPF_RET | BPF_K, 0);
 constexpr sock_filter onlyRequests[] = {load(BPF_H, 20), dropUnless(U32(ArpOpcode::request), 1), pass, drop};
-constexpr sock_filter onlySolicitations[] = {load(BPF_B, 20), dropUnless(IPPROTO_ICMPV6, 3),     load(BPF_B, 54),
-                                             dropUnless(ND_NEIGHBOR_SOLICIT, 1), pass, drop};
+constexpr sock_filter onlySolicitations[] = {
+    load(BPF_B, 20), dropUnless(IPPROTO_ICMPV6, 3), load(BPF_B, 54), dropUnless(ND_NEIGHBOR_SOLICIT, 1), pass, drop};
 
 template <std::size_t size> sock_fprog program(sock_filter const (&filter)[size]) {
   return {size, const_cast<sock_filter*>(filter)};
@@ -59,7 +59,8 @@ PacketSocket::PacketSocket(NamespaceName const& ns, Receive receive) {
 int PacketSocket::send(Pkt const& frame, U32 ifIndex) const {
   auto const to = address(ifIndex);
   auto const bytes = frame.bytes();
-  auto const sent = sendto(socket_.get(), bytes.data(), bytes.size(), MSG_DONTWAIT, reinterpret_cast<sockaddr const*>(&to), sizeof to);
+  auto const sent = sendto(socket_.get(), bytes.data(), bytes.size(), MSG_DONTWAIT,
+                           reinterpret_cast<sockaddr const*>(&to), sizeof to);
   return sent < 0 ? -errno : 0;
 }
 
@@ -67,7 +68,8 @@ Pkt::Ptr PacketSocket::receive(U32& ifIndex) const {
   U8 frame[2048];  // more than any request; of a longer frame the start
   sockaddr_ll from{};
   socklen_t length = sizeof from;
-  auto const size = recvfrom(socket_.get(), frame, sizeof frame, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &length);
+  auto const size =
+      recvfrom(socket_.get(), frame, sizeof frame, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &length);
   if (size < 0) return {};
   ifIndex = from.sll_ifindex;
   return Pelmo::make<Pkt>(std::span<U8 const>(frame, size), from.sll_pkttype == PACKET_OTHERHOST);
@@ -77,7 +79,8 @@ void PacketSocket::allMulticastIs(U32 ifIndex) {
   packet_mreq request{};
   request.mr_ifindex = ifIndex;
   request.mr_type = PACKET_MR_ALLMULTI;
-  setsockopt(socket_.get(), SOL_PACKET, PACKET_ADD_MEMBERSHIP, &request, sizeof request);  // fails when the device has gone
+  setsockopt(socket_.get(), SOL_PACKET, PACKET_ADD_MEMBERSHIP, &request,
+             sizeof request);  // fails when the device has gone
 }
 
 RawTxPam::RawTxPam(String name)

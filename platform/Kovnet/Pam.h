@@ -1,9 +1,9 @@
 // Packet access: whole Ethernet frames, sent to and received from the devices of a namespace.
 //
-// A PacketSocket serves all devices of its namespace. RawTxPam sends in one namespace after the other: announcements go out
-// VRF by VRF, and are sent by closing it, setting the namespace, and opening it again for each packet. The kernel needs 16 ms to
-// close a packet socket, so a closed RawTxPam keeps its sockets until the loop's next turns: opening it again in the same
-// namespace takes the socket back.
+// A PacketSocket serves all devices of its namespace. RawTxPam sends in one namespace after the other: announcements go
+// out VRF by VRF, and are sent by closing it, setting the namespace, and opening it again for each packet. The kernel
+// needs 16 ms to close a packet socket, so a closed RawTxPam keeps its sockets until the loop's next turns: opening it
+// again in the same namespace takes the socket back.
 #pragma once
 
 #include <map>

@@ -13,7 +13,8 @@ class Pkt : public Pelmo::Node {
   using Ptr = Pelmo::Ptr<Pkt const>;
 
   // toOtherHost: received, but sent to a MAC that is not the device's.
-  explicit Pkt(std::span<U8 const> frame, bool toOtherHost = false) : space_(before + frame.size()), toOtherHost_(toOtherHost) {
+  explicit Pkt(std::span<U8 const> frame, bool toOtherHost = false)
+      : space_(before + frame.size()), toOtherHost_(toOtherHost) {
     std::copy(frame.begin(), frame.end(), space_.begin() + before);
   }
   std::span<U8 const> bytes() const { return std::span(space_).subspan(before); }

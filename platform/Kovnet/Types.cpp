@@ -8,8 +8,8 @@
 namespace Kovnet {
 namespace {
 
-constexpr std::string_view kindWord[] = {"",         "Ethernet",      "Vlan",    "PortChannel", "Management",
-                                         "Internal", "DynamicTunnel", "Loopback"};
+constexpr std::string_view kindWord[] = {"",           "Ethernet", "Vlan",          "PortChannel",
+                                         "Management", "Internal", "DynamicTunnel", "Loopback"};
 
 // Exactly the digits of a number up to most, taken off the text's front; without leading zeros.
 template <class N> Optional<N> takeNumber(std::string_view& text, N most) {
@@ -119,8 +119,8 @@ Optional<IpGenAddr> IpGenAddr::fromText(std::string_view text) {
   return IpGenAddr({*number}, *bytes);
 }
 
-template <class Address, bool isPrefix>
-WithLength<Address, isPrefix>::WithLength(Address const& address, U8 len) : addr_(address), len_(len) {
+template <class Address, bool isPrefix> WithLength<Address, isPrefix>::WithLength(Address const& address, U8 len)
+    : addr_(address), len_(len) {
   if constexpr (isPrefix) {
     if (isNullPrefix()) len_ = noRoute;
     addr_ = masked(address, len_ == noRoute ? 0 : len_);
@@ -147,7 +147,8 @@ Optional<WithLength<Address, isPrefix>> WithLength<Address, isPrefix>::fromText(
   if (!address || address->width() == 0 || !len) return {};
   if (*len > address->width() && *len != noRoute) return {};
   WithLength const value(*address, *len);
-  return value.addr() == *address ? Optional<WithLength>(value) : std::nullopt;  // a prefix has no bits behind its length
+  return value.addr() == *address ? Optional<WithLength>(value)
+                                  : std::nullopt;  // a prefix has no bits behind its length
 }
 
 template class WithLength<IpAddr, true>;

@@ -1,11 +1,11 @@
 // The values that everybody who deals with the network speaks of: addresses, prefixes, interfaces, namespaces, VRFs.
 //
-// All are plain: they are copied, compared, ordered and kept as map keys, and their bytes can lie in shared memory as they
-// are. The default value stands for "absent". Every type has a text and can be read from it again; fromText gives nothing for
-// what is not such a text, the constructor from a text then gives the default value.
+// All are plain: they are copied, compared, ordered and kept as map keys, and their bytes can lie in shared memory as
+// they are. The default value stands for "absent". Every type has a text and can be read from it again; fromText gives
+// nothing for what is not such a text, the constructor from a text then gives the default value.
 //
-// Addresses stand in network order, so that the order of the bytes is the order of the addresses. IpGenAddr, IpGenPrefix and
-// IpGenAddrWithMask hold either family. Four prefixes mean different things:
+// Addresses stand in network order, so that the order of the bytes is the order of the addresses. IpGenAddr,
+// IpGenPrefix and IpGenAddrWithMask hold either family. Four prefixes mean different things:
 //
 //   IpGenPrefix()               nothing recorded
 //   0.0.0.0/255, ::/255         no route (isNullPrefix)
@@ -79,11 +79,14 @@ struct Ip6Addr : Bytes<16> {
   explicit Ip6Addr(std::string_view text) : Ip6Addr(fromText(text).value_or(Ip6Addr())) {}
   constexpr unsigned width() const { return 128; }
   constexpr bool isUnspecified() const { return isZero(); }
-  constexpr bool isLoopback() const { return *this == Ip6Addr(Bytes{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}}); }
+  constexpr bool isLoopback() const {
+    return *this == Ip6Addr(Bytes{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}});
+  }
   constexpr bool isUnicast() const { return b[0] != 0xff && !isUnspecified(); }
   constexpr bool isLinkLocal() const { return b[0] == 0xfe && (b[1] & 0xc0) == 0x80; }
   constexpr bool isLinkLocalUnicast2() const { return isLinkLocal(); }
-  // A link-local next hop carries the kernel's interface index in bytes 2 to 5; on the wire and in the kernel they are zero.
+  // A link-local next hop carries the kernel's interface index in bytes 2 to 5; on the wire and in the kernel they are
+  // zero.
   constexpr Ip6Addr plain() const {
     auto address = *this;
     if (isLinkLocal()) address.b[2] = address.b[3] = address.b[4] = address.b[5] = 0;
@@ -153,18 +156,24 @@ template <class Address, bool isPrefix> class WithLength {
   constexpr bool isDefaultRoutePrefix() const requires isPrefix { return len_ == 0 && addr_.width() > 0; }
   constexpr bool isHost() const requires isPrefix { return len_ == addr_.width() && len_ > 0; }
   // One bit shorter; of the default route the null prefix.
-  WithLength parent() const requires isPrefix { return len_ == 0 ? WithLength(addr_, noRoute) : WithLength(addr_, len_ - 1); }
+  WithLength parent() const requires isPrefix {
+    return len_ == 0 ? WithLength(addr_, noRoute) : WithLength(addr_, len_ - 1);
+  }
 
   // Of either family.
   static constexpr bool isGen = std::is_same_v<Address, IpGenAddr>;
-  template <class Family> requires isGen
-  WithLength(WithLength<Family, isPrefix> const& other) : WithLength(other.addr(), other.len()) {}
-  explicit WithLength(IpGenAddr const& host) requires(isGen && isPrefix) : WithLength(host, host.width()) {}
+  template <class Family>
+  requires isGen WithLength(WithLength<Family, isPrefix> const& other) : WithLength(other.addr(), other.len()) {}
+  explicit WithLength(IpGenAddr const& host) requires(isGen&& isPrefix) : WithLength(host, host.width()) {}
   constexpr IpGenAddr const& ipGenAddr() const requires isGen { return addr_; }
   constexpr AddressFamily af() const requires isGen { return addr_.af(); }
   // Of the other family: no route.
-  WithLength<IpAddr, true> v4Prefix() const requires(isGen && isPrefix) { return {addr_.v4Addr(), addr_.isV4() ? len_ : noRoute}; }
-  WithLength<Ip6Addr, true> v6Prefix() const requires(isGen && isPrefix) { return {addr_.v6Addr(), addr_.isV6() ? len_ : noRoute}; }
+  WithLength<IpAddr, true> v4Prefix() const requires(isGen&& isPrefix) {
+    return {addr_.v4Addr(), addr_.isV4() ? len_ : noRoute};
+  }
+  WithLength<Ip6Addr, true> v6Prefix() const requires(isGen&& isPrefix) {
+    return {addr_.v6Addr(), addr_.isV6() ? len_ : noRoute};
+  }
 
  private:
   Address addr_;
@@ -184,8 +193,8 @@ extern template class WithLength<IpAddr, false>;
 extern template class WithLength<Ip6Addr, false>;
 extern template class WithLength<IpGenAddr, false>;
 
-// An interface: "Ethernet1", "Ethernet1.100". The number holds the kind (8 bits), the interface's number (28) and, plus one,
-// its sub-interface's (28), so an id is the same in every process and in datagrams.
+// An interface: "Ethernet1", "Ethernet1.100". The number holds the kind (8 bits), the interface's number (28) and, plus
+// one, its sub-interface's (28), so an id is the same in every process and in datagrams.
 class IntfId {
  public:
   constexpr IntfId() = default;

@@ -1,8 +1,7 @@
-#include "Arp/Neigh.h"
-
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include "Arp/Neigh.h"
 #include "Kovnet/test/Net.h"
 
 namespace Arp {
@@ -52,8 +51,9 @@ TEST_F(NeighTest, EachEntryIsWhereItsSocketIs) {
 }
 
 TEST_F(NeighTest, AnAddReplacesMacAndState) {
-  constexpr NeighState order[] = {NeighState::permanent, NeighState::reachable,   NeighState::unconfirmed, NeighState::permanent,
-                                  NeighState::unconfirmed, NeighState::reachable, NeighState::permanent};
+  constexpr NeighState order[] = {NeighState::permanent, NeighState::reachable,   NeighState::unconfirmed,
+                                  NeighState::permanent, NeighState::unconfirmed, NeighState::reachable,
+                                  NeighState::permanent};
   for (String const address : {"10.0.0.9", "2001:db8::9", "fe80::9"}) {
     int last = 10;
     for (auto const state : order) {

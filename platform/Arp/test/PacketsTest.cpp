@@ -1,9 +1,8 @@
-#include "Arp/Packets.h"
-
 #include <gtest/gtest.h>
 #include <netinet/icmp6.h>
 #include <netinet/ip6.h>
 
+#include "Arp/Packets.h"
 #include "Kovnet/Pam.h"
 #include "Kovnet/test/Net.h"
 
@@ -16,7 +15,8 @@ EthAddr const broadcast("ff:ff:ff:ff:ff:ff");
 // The neighbour's kernel understands the frames, and ours its answers.
 TEST(Packets, AHostAnswers) {
   Net::Namespace const blue("blue"), host("host");
-  auto const [port, peer] = Net::cable({blue, "et1", "10.0.0.1/24 2001:db8::1/64"}, {host, "eth0", "10.0.0.9/24 2001:db8::9/64"});
+  auto const [port, peer] =
+      Net::cable({blue, "et1", "10.0.0.1/24 2001:db8::1/64"}, {host, "eth0", "10.0.0.9/24 2001:db8::9/64"});
   auto const sender = Pelmo::make<RawTxPam>("Monitor");
   sender->netNsIs("blue");
   sender->enabledIs(true);
@@ -35,15 +35,18 @@ TEST(Packets, AHostAnswers) {
     blue.ip("neigh replace " + neighbour + " dev et1 lladdr " + peer.mac.stringValue() + " nud stale");
     host.ip("neigh flush all");
     EXPECT_TRUE(sender->txPkt(probe, port.ifIndex));
-    EXPECT_TRUE(Net::eventually([&] { return blue.ip("neigh show " + neighbour).find("REACHABLE") != String::npos; })) << neighbour;
+    EXPECT_TRUE(Net::eventually([&] { return blue.ip("neigh show " + neighbour).find("REACHABLE") != String::npos; }))
+        << neighbour;
     EXPECT_NE(host.ip("neigh show " + own).find("lladdr " + port.mac.stringValue()), String::npos) << neighbour;
   }
 
   // An advertisement that nobody asked for, and that overrides.
   EthAddr const moved("02:00:00:00:00:99");
-  EXPECT_TRUE(sender->txPkt(makeIp6NaPkt(port.mac, broadcast, own6, neighbour6, own6, moved, true, false, true), port.ifIndex));
-  EXPECT_TRUE(Net::eventually([&] { return host.ip("neigh show 2001:db8::1").find("lladdr 02:00:00:00:00:99 router STALE") != String::npos; }))
-      << host.ip("neigh show 2001:db8::1");
+  EXPECT_TRUE(
+      sender->txPkt(makeIp6NaPkt(port.mac, broadcast, own6, neighbour6, own6, moved, true, false, true), port.ifIndex));
+  EXPECT_TRUE(Net::eventually([&] {
+    return host.ip("neigh show 2001:db8::1").find("lladdr 02:00:00:00:00:99 router STALE") != String::npos;
+  })) << host.ip("neigh show 2001:db8::1");
 }
 
 struct Solicitation {
@@ -51,7 +54,8 @@ struct Solicitation {
 
   explicit Solicitation(char const* source = "2001:db8::9") {
     Ip6Addr const target("2001:db8::1");
-    auto const packet = makeIp6NsPkt(EthAddr("02:00:00:00:00:09"), broadcast, Ip6Addr(source), Ip6Addr("ff02::1:ff00:1"), target, {});
+    auto const packet =
+        makeIp6NsPkt(EthAddr("02:00:00:00:00:09"), broadcast, Ip6Addr(source), Ip6Addr("ff02::1:ff00:1"), target, {});
     frame.assign(packet->bytes().begin(), packet->bytes().end());
   }
   // Changes a byte, and the checksum with it.
@@ -68,7 +72,8 @@ struct Solicitation {
     ip6_hdr const* ip;
     icmp6_hdr const* icmp;
     nd_opt_hdr const* option;
-    return validateIp6NsPkt(Pelmo::make<Pkt>(std::span(frame).first(std::min(size, frame.size()))), ip, icmp, option) == 0;
+    return validateIp6NsPkt(Pelmo::make<Pkt>(std::span(frame).first(std::min(size, frame.size()))), ip, icmp, option) ==
+           0;
   }
 };
 
@@ -97,7 +102,8 @@ TEST(Packets, ASolicitationIsChecked) {
       {"another option", option, 14, true},
       {"another message", icmp, 136, true},
   };
-  for (auto const& [what, place, value, valid] : cases) EXPECT_EQ(Solicitation().set(place, value).isValid(), valid) << what;
+  for (auto const& [what, place, value, valid] : cases)
+    EXPECT_EQ(Solicitation().set(place, value).isValid(), valid) << what;
 
   auto wrongSum = good;
   ++wrongSum.frame[57];

@@ -1,14 +1,11 @@
-#include "Kovnet/KernelFeed.h"
-
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
 #include <atomic>
 #include <map>
 #include <random>
 #include <thread>
 
-#include "Arp/Neigh.h"
+#include "Kovnet/KernelFeed.h"
 #include "Kovnet/test/Net.h"
 
 namespace Kovnet {
@@ -110,24 +107,21 @@ TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
   KernelFeed feed("blue", mirror, 8192);
   std::atomic<bool> done = false;
   std::thread changes([&] {
-    netlinkHandle handle;
-    createNetlinkSocket(handle, 0, "blue", SOCK_DGRAM, true, 0);
-    Descriptor const socket(handle.fd);
+    auto* const ip = popen("exec ip -n blue -batch - 2>&1", "we");
     std::minstd_rand random(1);
     for (int i = 0; i < 200'000; ++i) {
-      IpAddr const address(Bytes<4>{{10, 0, U8(1 + random() % 8), U8(random() % 250)}});
-      if (random() % 3 == 0) {
-        Arp::ipNeighDel(socket.get(), port.ifIndex, address, {});
-      } else {
-        Arp::ipNeighAdd(socket.get(), port.ifIndex, address, EthAddr(Bytes<6>{{2, 0, 0, 0, 0, U8(i)}}), Arp::NeighState(random() % 3));
-      }
+      char const* const state = random() % 3 == 0 ? "noarp" : "permanent";  // the first is not to be held
+      int const host = random() % 1000;
+      std::fprintf(ip, "neigh replace 10.0.%d.%d dev et1 lladdr 2:0:0:0:0:%x nud %s\n", 1 + host / 250, host % 250,
+                   i % 256, state);
     }
+    EXPECT_EQ(pclose(ip), 0);
     done = true;
   });
   while (!done) readEvents(feed);
   changes.join();
   EXPECT_TRUE(isRight(feed, mirror));
-  EXPECT_GT(mirror.neighbors.size(), 1000u);
+  EXPECT_GT(mirror.neighbors.size(), 500u);
   EXPECT_GT(mirror.passes, 1);
 }
 

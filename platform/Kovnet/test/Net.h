@@ -76,7 +76,8 @@ inline std::pair<Port, Port> cable(Port a, Port b) {
     for (String rest = port->address; !rest.empty();) {
       auto const address = rest.substr(0, rest.find(' '));
       rest.erase(0, address.size() + 1);
-      port->in.ip("address add " + address + " dev " + port->device + (address.find(':') == address.npos ? "" : " nodad"));
+      port->in.ip("address add " + address + " dev " + port->device +
+                  (address.find(':') == address.npos ? "" : " nodad"));
     }
     port->in.ip("link set " + port->device + " addrgenmode none up");
     port->ifIndex = port->in.ifIndex(port->device);

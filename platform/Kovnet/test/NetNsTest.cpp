@@ -1,18 +1,17 @@
-#include "Kovnet/NetNs.h"
-
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <fstream>
 
+#include "Kovnet/NetNs.h"
 #include "Kovnet/test/Net.h"
 
 namespace Kovnet {
 namespace {
 
 ino_t where() {
-  struct stat status{};
+  struct stat status {};
   stat("/proc/thread-self/ns/net", &status);
   return status.st_ino;
 }
@@ -25,8 +24,8 @@ TEST(NetNs, TheThreadIsAlwaysBack) {
   struct {
     char const* name;
     int error;
-  } const cases[] = {{"blue", 0}, {"default", 0}, {"absent", ENOENT}, {"unfinished", EINVAL}, {"", EINVAL}, {".", EINVAL},
-                     {"..", EINVAL}, {"../netns/blue", EINVAL}};
+  } const cases[] = {{"blue", 0},  {"default", 0}, {"absent", ENOENT}, {"unfinished", EINVAL},
+                     {"", EINVAL}, {".", EINVAL},  {"..", EINVAL},     {"../netns/blue", EINVAL}};
   for (auto const& [name, error] : cases) {
     errno = 0;
     Descriptor const opened(socketAt(AF_INET, SOCK_DGRAM, 0, name));

@@ -1,10 +1,9 @@
-#include "Kovnet/Pam.h"
-
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <sstream>
 
+#include "Kovnet/Pam.h"
 #include "Kovnet/test/Net.h"
 
 namespace Kovnet {

@@ -1,11 +1,12 @@
-#include "Kovnet/Types.h"
-
 #include <gtest/gtest.h>
+
+#include "Kovnet/Types.h"
 
 namespace Kovnet {
 namespace {
 
-template <class T> void expectTexts(std::initializer_list<char const*> texts, std::initializer_list<char const*> refused) {
+template <class T>
+void expectTexts(std::initializer_list<char const*> texts, std::initializer_list<char const*> refused) {
   for (String const text : texts) {
     auto const value = T::fromText(text);
     ASSERT_TRUE(value) << text;
@@ -19,21 +20,25 @@ TEST(Types, TextAndValueConvertBothWays) {
   expectTexts<AddressFamily>({"", "ipv4", "ipv6", "7"}, {"ip", "1", "ipv4 ", "256"});
   expectTexts<EthAddr>({"00:00:00:00:00:00", "02:00:00:00:0a:ff"},
                        {"", "2:0:0:0:0:9", "02:00:00:00:00:09 ", "02-00-00-00-00-09", "02:00:00:00:00:0g"});
-  expectTexts<IpAddr>({"0.0.0.0", "10.0.1.2", "255.255.255.255"},
-                      {"", "10.0.1", "10.0.01.2", "10.0.1.256", "10.0.1.2 ", "::1", "10.0.1.2.3.4.5.6.7.8.9.10.11.12.13.14.15.16.17"});
-  expectTexts<Ip6Addr>({"::", "fe80::1", "2001:db8::a:0:0:9", "::ffff:10.0.1.2"}, {"", "10.0.1.2", "fe80::1%eth0", "fe80:::1", " ::"});
+  expectTexts<IpAddr>(
+      {"0.0.0.0", "10.0.1.2", "255.255.255.255"},
+      {"", "10.0.1", "10.0.01.2", "10.0.1.256", "10.0.1.2 ", "::1", "10.0.1.2.3.4.5.6.7.8.9.10.11.12.13.14.15.16.17"});
+  expectTexts<Ip6Addr>({"::", "fe80::1", "2001:db8::a:0:0:9", "::ffff:10.0.1.2"},
+                       {"", "10.0.1.2", "fe80::1%eth0", "fe80:::1", " ::"});
   expectTexts<IpGenAddr>({"", "0.0.0.0", "::", "10.0.1.2", "fe80::1", "7/a00:1::"}, {"eth0", "1/::", "10.0.1.2/24"});
-  expectTexts<Prefix>({"0.0.0.0/0", "0.0.0.0/255", "10.0.1.0/24", "10.0.1.1/32"},
-                      {"", "10.0.1.0", "10.0.1.1/24", "10.0.1.0/33", "10.0.1.0/024", "10.0.1.0/24 ", "10.0.1.0/256", "::/0"});
+  expectTexts<Prefix>(
+      {"0.0.0.0/0", "0.0.0.0/255", "10.0.1.0/24", "10.0.1.1/32"},
+      {"", "10.0.1.0", "10.0.1.1/24", "10.0.1.0/33", "10.0.1.0/024", "10.0.1.0/24 ", "10.0.1.0/256", "::/0"});
   expectTexts<Ip6Prefix>({"::/0", "::/255", "2001:db8::/33"}, {"", "::/129", "2001:db8::1/64"});
-  expectTexts<IpGenPrefix>({"", "0.0.0.0/0", "::/0", "0.0.0.0/255", "::/255", "10.0.0.0/8", "2001:db8::/32"}, {"/0", "/", "10.0.0.0/"});
+  expectTexts<IpGenPrefix>({"", "0.0.0.0/0", "::/0", "0.0.0.0/255", "::/255", "10.0.0.0/8", "2001:db8::/32"},
+                           {"/0", "/", "10.0.0.0/"});
   expectTexts<IpAddrWithMask>({"0.0.0.0/0", "10.0.1.1/24"}, {"", "10.0.1.1/33"});
   expectTexts<Ip6AddrWithMask>({"::/0", "2001:db8::1/64"}, {"", "2001:db8::1/129"});
   expectTexts<IpGenAddrWithMask>({"", "10.0.1.1/24", "2001:db8::1/64"}, {"10.0.1.1"});
-  expectTexts<IntfId>({"", "Ethernet1", "Ethernet1.100", "Ethernet0.0", "Vlan4094", "PortChannel268435455", "Management1",
-                       "Internal7", "DynamicTunnel3", "Loopback0", "18446744073709551615", "17"},
-                      {"eth0", "Ethernet", "Ethernet01", "Ethernet1.", "Ethernet1.01", "Ethernet1 ", "Ethernet268435456",
-                       "Ethernet1.268435455", "ethernet1", "4294967295", "017"});
+  expectTexts<IntfId>({"", "Ethernet1", "Ethernet1.100", "Ethernet0.0", "Vlan4094", "PortChannel268435455",
+                       "Management1", "Internal7", "DynamicTunnel3", "Loopback0", "18446744073709551615", "17"},
+                      {"eth0", "Ethernet", "Ethernet01", "Ethernet1.", "Ethernet1.01", "Ethernet1 ",
+                       "Ethernet268435456", "Ethernet1.268435455", "ethernet1", "4294967295", "017"});
   expectTexts<NamespaceName>({"", "default", "blue"}, {String(151, 'x').c_str()});
   expectTexts<L3::VrfName>({"", "default"}, {String(101, 'x').c_str()});
   expectTexts<Vrf::VrfIdMap::VrfId>({"0", "16777215"}, {"", "blue", "4294967296"});
@@ -44,11 +49,8 @@ TEST(Types, TextAndValueConvertBothWays) {
 }
 
 TEST(Types, FourPrefixesAreNeverEqual) {
-  IpGenPrefix const all[] = {{},
-                             Prefix(),
-                             Ip6Prefix(),
-                             Prefix(IpAddr(), Prefix::noRoute),
-                             Ip6Prefix(Ip6Addr(), Ip6Prefix::noRoute)};
+  IpGenPrefix const all[] = {
+      {}, Prefix(), Ip6Prefix(), Prefix(IpAddr(), Prefix::noRoute), Ip6Prefix(Ip6Addr(), Ip6Prefix::noRoute)};
   for (auto const& a : all) {
     for (auto const& b : all) EXPECT_EQ(a == b, &a == &b) << a.stringValue() << " and " << b.stringValue();
     EXPECT_EQ(IpGenPrefix(a.v4Prefix()) == a, a.af() == ipv4());
@@ -78,10 +80,10 @@ TEST(Types, Contains) {
     char const* address;
     bool prefix, mask;
   } const cases[] = {
-      {0, "200.0.0.1", true, true},     {1, "127.0.0.1", true, true},    {1, "128.0.0.1", false, false},
-      {23, "10.0.0.255", true, true},   {23, "10.0.2.0", false, false},  {32, "10.0.1.1", true, true},
-      {32, "10.0.1.0", false, false},   {33, "10.0.1.1", false, true},   {255, "10.0.1.1", false, true},
-      {0, "::", false, false},          {8, "a00::", false, false},      {0, "", false, false},
+      {0, "200.0.0.1", true, true},   {1, "127.0.0.1", true, true},   {1, "128.0.0.1", false, false},
+      {23, "10.0.0.255", true, true}, {23, "10.0.2.0", false, false}, {32, "10.0.1.1", true, true},
+      {32, "10.0.1.0", false, false}, {33, "10.0.1.1", false, true},  {255, "10.0.1.1", false, true},
+      {0, "::", false, false},        {8, "a00::", false, false},     {0, "", false, false},
   };
   for (auto const& [len, address, inPrefix, inMask] : cases) {
     IpGenAddr const a(address), own("10.0.1.1");
@@ -94,7 +96,8 @@ TEST(Types, Contains) {
 }
 
 TEST(Types, OrderIsThatOfTheAddresses) {
-  char const* const ordered[] = {"", "0.0.0.0", "9.255.0.0", "10.0.0.2", "10.0.1.1", "200.0.0.0", "::", "::1", "1::", "1:0:0:1::", "fe80::"};
+  char const* const ordered[] = {"",   "0.0.0.0", "9.255.0.0", "10.0.0.2",  "10.0.1.1", "200.0.0.0",
+                                 "::", "::1",     "1::",       "1:0:0:1::", "fe80::"};
   for (std::size_t i = 0; i < std::size(ordered); ++i) {
     for (std::size_t j = 0; j < std::size(ordered); ++j) {
       EXPECT_EQ(IpGenAddr(ordered[i]) <=> IpGenAddr(ordered[j]), i <=> j) << ordered[i] << " and " << ordered[j];

@@ -20,10 +20,10 @@
 namespace Quarm {
 
 struct BlockFile::Header {
-  char text[96];            // "Quarm 1 arpEntry 8f14e45fceea167a 262144"
-  std::uint64_t check;      // of the text
-  std::uint64_t rows;       // never too few: a killed writer may have left one too many
-  std::uint64_t replaced;   // not 0: another file has this one's name, or none
+  char text[96];           // "Quarm 1 arpEntry 8f14e45fceea167a 262144"
+  std::uint64_t check;     // of the text
+  std::uint64_t rows;      // never too few: a killed writer may have left one too many
+  std::uint64_t replaced;  // not 0: another file has this one's name, or none
   std::uint64_t unused;
 };
 
@@ -75,9 +75,13 @@ int allocate(int file, std::size_t from, std::size_t to) {
   }
 }
 
-std::size_t tablesSize(std::uint32_t buckets) { return 128 + 8 * std::size_t(buckets) + 8 * (buckets / BlockFile::bucketsInStamp); }
+std::size_t tablesSize(std::uint32_t buckets) {
+  return 128 + 8 * std::size_t(buckets) + 8 * (buckets / BlockFile::bucketsInStamp);
+}
 
-std::uint64_t seedOf(std::uint64_t salt, std::uint32_t bucket, std::uint64_t head) { return ((salt ^ head) * factor ^ bucket) * factor; }
+std::uint64_t seedOf(std::uint64_t salt, std::uint32_t bucket, std::uint64_t head) {
+  return ((salt ^ head) * factor ^ bucket) * factor;
+}
 
 String textOf(String const& kind, std::uint32_t buckets) { return "Quarm 1 " + kind + " " + std::to_string(buckets); }
 }  // namespace
@@ -370,7 +374,8 @@ bool BlockFile::store(std::uint32_t bucket, Bytes block, int added) {
 
 // Writes the block into the last of the free cells.
 void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
-  std::atomic_thread_fence(std::memory_order_release);  // who sees these cells change sees that they were given up before
+  std::atomic_thread_fence(
+      std::memory_order_release);  // who sees these cells change sees that they were given up before
   auto seed = seedOf(salt_, bucket, head);
   auto size = static_cast<std::uint64_t>(block.size()) << 32;
   auto const& first = cell(free_.back());
@@ -415,7 +420,8 @@ bool BlockFile::grow() {
 }
 
 unsigned BlockFile::repair() {
-  for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) writes_ = std::max(writes_, stampOf(bucket) / 2);
+  for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp)
+    writes_ = std::max(writes_, stampOf(bucket) / 2);
   std::vector<bool> used(cells_);
   std::size_t rows = 0;
   unsigned emptied = 0;

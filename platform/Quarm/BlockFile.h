@@ -1,18 +1,19 @@
-// The file of one collection of rows: shared memory that one process writes while others read it, without locks, and that is
-// whole whenever its writer is killed.
+// The file of one collection of rows: shared memory that one process writes while others read it, without locks, and
+// that is whole whenever its writer is killed.
 //
-// A key's hash names its bucket, and all rows of a bucket are one block, which never changes once it is published. A write
-// builds the bucket's next block in free cells, swings the bucket's head to it with one 64-bit store, and frees the old cells.
-// A reader copies the block and looks at the head again: when that has moved, it begins anew. A killed writer has left the old
-// block or the new one; what it had taken from the free cells is found by the next writer, which reads every block once.
+// A key's hash names its bucket, and all rows of a bucket are one block, which never changes once it is published. A
+// write builds the bucket's next block in free cells, swings the bucket's head to it with one 64-bit store, and frees
+// the old cells. A reader copies the block and looks at the head again: when that has moved, it begins anew. A killed
+// writer has left the old block or the new one; what it had taken from the free cells is found by the next writer,
+// which reads every block once.
 //
 //   header   what the collection is and how many buckets it has; the number of rows
 //   heads    8 bytes a bucket: the block's first cell, the number of the write that put it there
 //   stamps   8 bytes for 16 buckets: the number of the last write, doubled; odd once it is complete
 //   cells    64 bytes: the next cell, 48 bytes of the block; in the first also the block's size and checksum
 //
-// The checksum covers the head, the bucket and the numbers of the cells, so damage shows wherever it strikes. Rows stand in
-// the order of their hashes, then their keys: a file with another number of buckets has the same order.
+// The checksum covers the head, the bucket and the numbers of the cells, so damage shows wherever it strikes. Rows
+// stand in the order of their hashes, then their keys: a file with another number of buckets has the same order.
 #pragma once
 
 #include "Quarm/Quarm.h"
@@ -69,7 +70,8 @@ class BlockFile {
   enum class State : std::uint8_t { good, absent, foreign, damaged };
 
   // kind says what the rows are: the collection's name and its fields.
-  static std::unique_ptr<BlockFile> read(String const& path, String const& kind, State& state);  // null unless it is good
+  static std::unique_ptr<BlockFile> read(String const& path, String const& kind,
+                                         State& state);  // null unless it is good
   // Finds the rows of an earlier writer. Throws Kuv::Errno, EWOULDBLOCK when another process writes it.
   static std::unique_ptr<BlockFile> write(String const& path, String const& kind, std::uint32_t buckets);
   static std::unique_ptr<BlockFile> local(std::uint32_t buckets);  // in this process's memory only
@@ -88,8 +90,8 @@ class BlockFile {
 
   // For the writer.
   bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false: memory is used up
-  unsigned repair();                                         // empties what cannot be read; gives the number of such buckets
-  void touch() const;                                        // the other processes' sign to look
+  unsigned repair();   // empties what cannot be read; gives the number of such buckets
+  void touch() const;  // the other processes' sign to look
 
  private:
   struct Header;

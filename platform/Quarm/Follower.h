@@ -1,10 +1,11 @@
 // Finds out what another process has changed in a table, so that this process's watchers can be told.
 //
-// It keeps, for each key, a hash of the row that the watchers know, and compares the buckets whose stamp is new with it. Many
-// changes of a row so are one difference, and none is lost, whatever becomes of the writer.
+// It keeps, for each key, a hash of the row that the watchers know, and compares the buckets whose stamp is new with
+// it. Many changes of a row so are one difference, and none is lost, whatever becomes of the writer.
 //
-// Reads are live and may be ahead of the comparison: a row that was read may be as before when it comes, and no difference
-// would show. So what is read in a bucket whose stamp is new, or whose write is not complete, is marked and told in any case.
+// Reads are live and may be ahead of the comparison: a row that was read may be as before when it comes, and no
+// difference would show. So what is read in a bucket whose stamp is new, or whose write is not complete, is marked and
+// told in any case.
 #pragma once
 
 #include "Quarm/BlockFile.h"

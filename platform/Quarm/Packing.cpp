@@ -62,7 +62,8 @@ void Packing::pack(String& out, void const* value) const {
     } else {
       auto const [items, count] = run.of->items(at);
       putSize(out, count);
-      for (std::size_t i = 0; i < count; ++i) run.of->item.pack(out, static_cast<char const*>(items) + i * run.of->itemSize);
+      for (std::size_t i = 0; i < count; ++i)
+        run.of->item.pack(out, static_cast<char const*>(items) + i * run.of->itemSize);
     }
   }
 }

@@ -1,10 +1,11 @@
 // Rows as bytes.
 //
-// A row is a struct with KUV_FIELDS. Packed, its fields stand one after the other; texts and lists stand behind their length,
-// anything else as its plain bytes. So a row whose fields hold nothing but numbers and addresses is copied in two or three
-// runs, and since the first field is the key, a packed row begins with its packed key.
+// A row is a struct with KUV_FIELDS. Packed, its fields stand one after the other; texts and lists stand behind their
+// length, anything else as its plain bytes. So a row whose fields hold nothing but numbers and addresses is copied in
+// two or three runs, and since the first field is the key, a packed row begins with its packed key.
 //
-// How a type stands in memory is worked out once, when it is first asked for; everything else is the same code for all types.
+// How a type stands in memory is worked out once, when it is first asked for; everything else is the same code for all
+// types.
 #pragma once
 
 #include <memory>
@@ -53,7 +54,9 @@ template <class T> Packing makePacking() {
   if constexpr (Kuv::Fields<T>) {
     T const sample{};
     sample.kuvFields([&](auto const&... field) {
-      auto const offset = [&](void const* at) { return static_cast<char const*>(at) - reinterpret_cast<char const*>(&sample); };
+      auto const offset = [&](void const* at) {
+        return static_cast<char const*>(at) - reinterpret_cast<char const*>(&sample);
+      };
       (made.addField(offset(&field), Quarm::packing<std::remove_cvref_t<decltype(field)>>()), ...);
     });
     made.addNames(T::kuvNames);
@@ -61,21 +64,21 @@ template <class T> Packing makePacking() {
     made.addText();
   } else if constexpr (Kuv::List<T>) {
     using Item = typename T::value_type;
-    static Packing::List const list{
-        Quarm::packing<Item>(), sizeof(Item),
-        [](void const* list) {
-          auto const& items = *static_cast<T const*>(list);
-          return std::pair<void const*, std::size_t>(items.data(), items.size());
-        },
-        [](void* list, std::size_t count) -> void* {
-          auto& items = *static_cast<T*>(list);
-          items.resize(count);
-          return items.data();
-        }};
+    static Packing::List const list{Quarm::packing<Item>(), sizeof(Item),
+                                    [](void const* list) {
+                                      auto const& items = *static_cast<T const*>(list);
+                                      return std::pair<void const*, std::size_t>(items.data(), items.size());
+                                    },
+                                    [](void* list, std::size_t count) -> void* {
+                                      auto& items = *static_cast<T*>(list);
+                                      items.resize(count);
+                                      return items.data();
+                                    }};
     made.addList(list);
   } else {
-    static_assert(std::is_trivially_copyable_v<T> && (std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>),
-                  "a field is plain bytes without padding, a text, a list, or has fields of its own");
+    static_assert(
+        std::is_trivially_copyable_v<T> && (std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>),
+        "a field is plain bytes without padding, a text, a list, or has fields of its own");
     made.addPlain(sizeof(T));
   }
   return made;

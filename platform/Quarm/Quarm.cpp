@@ -30,7 +30,10 @@ Slot slotOf(Bytes block, Place const& place) {
 
 struct QuarmMapBase::State {
   State(Impl::RowType const& type, char const* name)
-      : type(type), key(type.keyPacking()), row(type.packing()), kind(Kuv::format("{} {}", name, hashOf(row.layout()))) {}
+      : type(type),
+        key(type.keyPacking()),
+        row(type.packing()),
+        kind(Kuv::format("{} {}", name, hashOf(row.layout()))) {}
 
   Impl::RowType const& type;
   Packing const& key;

@@ -1,7 +1,7 @@
 // Tables: collections of rows in shared memory, which one process writes and others read while it runs.
 //
-//   struct ArpEntry { ArpKey key; EthAddr ethAddr; bool isStatic = false; KUV_VALUE(ArpEntry, key, ethAddr, isStatic) };
-//   struct Status : Quarm::Table {
+//   struct ArpEntry { ArpKey key; EthAddr ethAddr; bool isStatic = false; KUV_VALUE(ArpEntry, key, ethAddr, isStatic)
+//   }; struct Status : Quarm::Table {
 //     using Table::Table;
 //     QUARM_ROWS(ArpEntry, arpEntry)
 //   };
@@ -14,11 +14,13 @@
 //   xIs(row), xDel(key), xDelAll()
 //   xChanged             the key of each row that was added, changed or removed
 //
-// Once xIs returns every process sees the row. Watchers in the writing process are called inside the write, those in other
-// processes on a later turn of their loop; several changes of a row may then be one notice, and a handler may read a newer row
-// than the one it was told of. A table that was never mounted (SharedMem.h) is an object of this process only.
+// Once xIs returns every process sees the row. Watchers in the writing process are called inside the write, those in
+// other processes on a later turn of their loop; several changes of a row may then be one notice, and a handler may
+// read a newer row than the one it was told of. A table that was never mounted (SharedMem.h) is an object of this
+// process only.
 //
-// Rows are packed, found and kept behind one interface for all types, so that a declaration costs the compiler next to nothing.
+// Rows are packed, found and kept behind one interface for all types, so that a declaration costs the compiler next to
+// nothing.
 #pragma once
 
 #include "Kuv/Entity.h"
@@ -186,13 +188,14 @@ template <class Row> class QuarmMap : public QuarmMapBase {
 
 }  // namespace Quarm
 
-#define QUARM_ROWS(Row, x)                                                                                              \
-  KUV_DECLARED(x) Quarm::QuarmMap<Row> x##_;                                                                                \
-  KUV_LAZY typename Quarm::QuarmMap<Row>::Walk x() const { return x##_.walk(); }                                        \
-  KUV_LAZY Row x(Quarm::KeyOf<Row> const& key) const { return x##_.get(key); }                                          \
-  KUV_LAZY bool x##Has(Quarm::KeyOf<Row> const& key) const { return x##_.has(key); }                                    \
-  KUV_LAZY Quarm::Found x##Find(Quarm::KeyOf<Row> const& key, Row& row) const { return x##_.find(key, row); }           \
-  KUV_LAZY bool x##Is(Row const& row) { return x##_.set(row); }                                                         \
-  KUV_LAZY Row x##Del(Quarm::KeyOf<Row> const& key) { return x##_.del(key); }                                           \
-  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                                          \
+#define QUARM_ROWS(Row, x)                                                                                    \
+  KUV_DECLARED(x)                                                                                             \
+  Quarm::QuarmMap<Row> x##_;                                                                                  \
+  KUV_LAZY typename Quarm::QuarmMap<Row>::Walk x() const { return x##_.walk(); }                              \
+  KUV_LAZY Row x(Quarm::KeyOf<Row> const& key) const { return x##_.get(key); }                                \
+  KUV_LAZY bool x##Has(Quarm::KeyOf<Row> const& key) const { return x##_.has(key); }                          \
+  KUV_LAZY Quarm::Found x##Find(Quarm::KeyOf<Row> const& key, Row& row) const { return x##_.find(key, row); } \
+  KUV_LAZY bool x##Is(Row const& row) { return x##_.set(row); }                                               \
+  KUV_LAZY Row x##Del(Quarm::KeyOf<Row> const& key) { return x##_.del(key); }                                 \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                                \
   Kuv::Signal<Quarm::KeyOf<Row> const&> const& x##Changed() const { return x##_.changed(); }

@@ -33,7 +33,9 @@ String nameOf(String const& path) {
 }  // namespace
 
 EntityManager::EntityManager(String directory)
-    : directory_(std::move(directory)), next_(Kuv::activityManager().clock()), notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
+    : directory_(std::move(directory)),
+      next_(Kuv::activityManager().clock()),
+      notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
   std::filesystem::create_directories(directory_);
   if (inotify_add_watch(notices_, directory_.c_str(), IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVED_TO | IN_DELETE) < 0) {
     throw Kuv::Errno(errno, "inotify_add_watch " + directory_);
@@ -55,7 +57,8 @@ void EntityManager::clear() {
     taken_ = std::move(directory);
   }
   for (bool const onlyTry : {true, false}) {
-    for (auto const& file : std::filesystem::directory_iterator(directory_)) Quarm::BlockFile::remove(file.path(), onlyTry);
+    for (auto const& file : std::filesystem::directory_iterator(directory_))
+      Quarm::BlockFile::remove(file.path(), onlyTry);
   }
 }
 
@@ -66,7 +69,8 @@ bool EntityManager::doMount(String const& path, String const& type, MountInfo co
   bool const made = !table;
   if (made) table = boost::dynamic_pointer_cast<Quarm::Table>(Kuv::newEntity(type));
   if (!CHECK(table, "{}: there is no table type {}", path, type)) return false;
-  if (!CHECK(Kuv::typeName(*table) == type, "{}: it is mounted as {}, not {}", path, Kuv::typeName(*table), type)) return false;
+  if (!CHECK(Kuv::typeName(*table) == type, "{}: it is mounted as {}, not {}", path, Kuv::typeName(*table), type))
+    return false;
 
   bool const begins = info.write && (made || !table->writable());
   if (begins && !write(*table, path, info)) return false;
@@ -99,7 +103,8 @@ bool EntityManager::write(Quarm::Table& table, String const& path, MountInfo con
     }
     return true;
   } catch (Kuv::Errno const& failure) {
-    TRACE(0, "{}: {}, {}", path, failure.error == EWOULDBLOCK ? "another process writes it" : "it cannot be written", failure.what());
+    TRACE(0, "{}: {}, {}", path, failure.error == EWOULDBLOCK ? "another process writes it" : "it cannot be written",
+          failure.what());
     for (auto* const rows : done) rows->attach(file(path, *rows));
     return false;
   }

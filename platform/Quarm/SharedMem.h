@@ -1,11 +1,11 @@
 // The tables that this process has from the shared memory, by their paths.
 //
-// Every collection of a table is a file in one directory: "arp/status" and its arpEntry are "arp+status.arpEntry". A path is
-// mounted as often as somebody needs it, and goes with the last one who unmounts it; all get the same object. One mount for
-// writing makes it writable for all.
+// Every collection of a table is a file in one directory: "arp/status" and its arpEntry are "arp+status.arpEntry". A
+// path is mounted as often as somebody needs it, and goes with the last one who unmounts it; all get the same object.
+// One mount for writing makes it writable for all.
 //
-// The first write in a turn of the loop sets an alarm, and on the next turn the files written are touched. The managers of
-// other processes, which watch the directory, then find out what has changed.
+// The first write in a turn of the loop sets an alarm, and on the next turn the files written are touched. The managers
+// of other processes, which watch the directory, then find out what has changed.
 #pragma once
 
 #include <map>
@@ -25,8 +25,8 @@ struct MountInfo {
 class EntityManager : public Kuv::Entity {
  public:
   explicit EntityManager(String directory);  // on a memory file system; made when missing
-  // A boot: takes the directory for as long as this manager lives, and removes every table. Throws when another process has
-  // the directory or writes a table.
+  // A boot: takes the directory for as long as this manager lives, and removes every table. Throws when another process
+  // has the directory or writes a table.
   void clear();
 
   bool doMount(String const& path, String const& type, MountInfo const& info);  // a failure is traced

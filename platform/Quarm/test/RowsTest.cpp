@@ -9,7 +9,8 @@ namespace {
 TEST(Rows, AreToldInsideTheWriteAndReadableThere) {
   auto const tables = Pelmo::make<Tables>("local");
   std::vector<std::pair<HostKey, std::uint64_t>> told;
-  auto const watch = tables->hostChanged().watch([&](HostKey const& key) { told.emplace_back(key, tables->host(key).value); });
+  auto const watch =
+      tables->hostChanged().watch([&](HostKey const& key) { told.emplace_back(key, tables->host(key).value); });
   HostKey const one{1, 1}, two{1, 2};
 
   EXPECT_TRUE(tables->hostIs({one, 7}));
@@ -44,7 +45,8 @@ TEST(Rows, AreMetOnceWhateverTheWalkDoes) {
   for (auto const& [key, host] : tables->host()) {
     ASSERT_TRUE(met.insert(key).second);
     ASSERT_FALSE(deleted.contains(key));
-    HostKey const other{0, static_cast<std::uint32_t>(random() % 5000)}, rewritten{0, static_cast<std::uint32_t>(random() % 5000)};
+    HostKey const other{0, static_cast<std::uint32_t>(random() % 5000)},
+        rewritten{0, static_cast<std::uint32_t>(random() % 5000)};
     auto const inHand = key;
     for (auto const& gone : {other, inHand}) {
       if (random() % 3 == 0 && tables->hostHas(gone)) {
@@ -60,7 +62,8 @@ TEST(Rows, AreMetOnceWhateverTheWalkDoes) {
 
 TEST(Rows, AreWalkedFromEveryBookmark) {
   auto const tables = Pelmo::make<Tables>();
-  for (std::uint32_t i = 0; i < 300; ++i) tables->hostIs({{0, i}, i});  // {0, 0}, the default key, is one like any other
+  for (std::uint32_t i = 0; i < 300; ++i)
+    tables->hostIs({{0, i}, i});  // {0, 0}, the default key, is one like any other
   std::vector<HostKey> order;
   for (auto const& [key, host] : tables->host()) order.push_back(key);
   ASSERT_EQ(order.size(), 300u);

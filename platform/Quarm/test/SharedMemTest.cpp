@@ -1,0 +1,214 @@
+#include <algorithm>
+#include <map>
+
+#include "Tables.h"
+
+namespace QuarmTest {
+namespace {
+using KuvSharedMem::EntityManager, KuvSharedMem::MountInfo;
+
+String const type = "QuarmTest::Tables";
+[[maybe_unused]] bool const known = (Kuv::typeIs<Tables>(), true);
+
+Ptr<Tables> mount(Ptr<EntityManager> const& manager, String const& path, MountInfo const& info) {
+  if (!manager->doMount(path, type, info)) return nullptr;
+  return boost::dynamic_pointer_cast<Tables>(manager->getEntity(path));
+}
+
+MountInfo reading() { return {}; }
+MountInfo writing(std::uint32_t capacity = 1000) {
+  return {.write = true, .capacity = {{"host", capacity}, {"fec", 128}}};
+}
+
+// Two managers are two processes to each other.
+struct SharedMem : testing::Test {
+  Directory const directory;
+  Ptr<EntityManager> const mine = Pelmo::make<EntityManager>(directory.path);
+  Ptr<EntityManager> const other = Pelmo::make<EntityManager>(directory.path);
+};
+
+struct Told {
+  explicit Told(Ptr<Tables> const& tables)
+      : watch(tables->hostChanged().watch([this](HostKey const& key) { keys.push_back(key.address); })) {}
+  // The keys told until that one is; sorted.
+  std::vector<std::uint32_t> until(std::uint32_t last) {
+    EXPECT_TRUE(comes([&] { return std::count(keys.begin(), keys.end(), last) > 0; }));
+    auto all = std::exchange(keys, {});
+    std::sort(all.begin(), all.end());
+    return all;
+  }
+  std::vector<std::uint32_t> keys;
+  Kuv::Watch watch;
+};
+using Keys = std::vector<std::uint32_t>;
+
+TEST_F(SharedMem, ATableFillsInPlaceOnceItsWriterIsThere) {
+  auto const reader = mount(mine, "a/table", reading());
+  ASSERT_TRUE(reader);
+  EXPECT_EQ(reader->name(), "table");
+  EXPECT_TRUE(reader->host().empty());
+  Told told(reader);
+
+  auto const writer = mount(other, "a/table", writing());
+  ASSERT_TRUE(writer->hostIs({{0, 1}, 10}));
+  EXPECT_EQ(reader->host({0, 1}).value, 10u);  // at once
+  EXPECT_TRUE(told.keys.empty());              // later
+  for (std::uint32_t i = 2; i < 3000; ++i) writer->hostIs({{0, i}, i});
+  auto const all = told.until(2999).size();
+  EXPECT_LE(all, 2999u);
+  EXPECT_TRUE(comes([&] { return all + told.keys.size() == 2999; }));
+  told.keys.clear();
+
+  writer->hostDel({0, 5});
+  writer->hostIs({{0, 6}, 1});
+  writer->hostIs({{0, 6}, 2});
+  writer->hostIs({{0, 7}, 8});
+  writer->hostIs({{0, 7}, 7});  // as it was
+  writer->hostIs({{0, 9000}, 1});
+  EXPECT_EQ(told.until(9000), (Keys{5, 6, 9000}));
+  EXPECT_FALSE(reader->hostIs({{0, 1}, 11}));
+  EXPECT_EQ(writer->host({0, 1}).value, 10u);
+}
+
+TEST_F(SharedMem, AtMostAThousandKeysAreToldInATurn) {
+  auto const reader = mount(mine, "table", reading());
+  Told told(reader);
+  auto const writer = mount(other, "table", writing());
+  for (std::uint32_t i = 0; i < 5000; ++i) writer->hostIs({{0, i}, 1});
+  std::size_t before = 0;
+  EXPECT_TRUE(comes([&] {
+    EXPECT_LE(told.keys.size() - before, 1000u);
+    before = told.keys.size();
+    return before == 5000;
+  }));
+}
+
+// What was read before its notice came may be as before when it does; it is told all the same.
+TEST_F(SharedMem, ARowThatWasReadAheadIsTold) {
+  auto const reader = mount(mine, "table", reading());
+  auto const writer = mount(other, "table", writing());
+  writer->hostIs({{0, 1}, 1});
+  Told told(reader);
+  writer->hostIs({{0, 1}, 2});
+  EXPECT_EQ(reader->host({0, 1}).value, 2u);
+  writer->hostIs({{0, 1}, 1});
+  writer->hostIs({{0, 2}, 1});
+  EXPECT_TRUE(reader->hostHas({0, 2}));
+  writer->hostDel({0, 2});
+  writer->hostDel({0, 1});
+  EXPECT_FALSE(reader->hostHas({0, 1}));
+  writer->hostIs({{0, 1}, 1});
+  writer->hostIs({{0, 3}, 1});
+  EXPECT_EQ(told.until(3), (Keys{1, 2, 3}));
+}
+
+TEST_F(SharedMem, AWriterThatBeginsAgainIsNoChange) {
+  auto const reader = mount(mine, "table", reading());
+  mount(other, "table", writing());
+  auto writer = mount(other, "table", writing());
+  for (std::uint32_t i = 0; i < 500; ++i) writer->hostIs({{0, i}, i});
+  Told told(reader);
+  for (std::uint32_t const capacity : {1000, 100'000, 200}) {  // the same file, and made anew
+    other->doUnmount("table");
+    other->doUnmount("table");
+    mount(other, "table", writing(capacity));
+    writer = mount(other, "table", writing(capacity));
+    EXPECT_EQ(writer->host().size(), 500u);
+    EXPECT_EQ(reader->host().size(), 500u);
+    writer->hostIs({{0, 3}, capacity});
+    writer->hostIs({{0, 1000}, capacity});
+    EXPECT_EQ(told.until(1000), (Keys{3, 1000})) << capacity;
+    EXPECT_EQ(reader->host({0, 3}).value, capacity);
+    writer->hostDel({0, 1000});
+    EXPECT_EQ(told.until(1000), Keys{1000});
+  }
+}
+
+TEST_F(SharedMem, OneProcessWrites) {
+  auto const writer = mount(mine, "table", writing());
+  writer->hostIs({{0, 1}, 1});
+  {
+    Pelmo::TraceCapture traces;
+    EXPECT_FALSE(other->doMount("table", type, writing()));
+    ASSERT_EQ(traces.records.size(), 1u);
+    EXPECT_EQ(traces.records[0].level, 0);
+  }
+  EXPECT_FALSE(other->getEntity("table"));
+  EXPECT_THROW(other->clear(), Kuv::Errno);
+  EXPECT_TRUE(writer->hostHas({0, 1}));
+
+  mine->doUnmount("table");
+  auto const next = mount(other, "table", writing());
+  ASSERT_TRUE(next);
+  EXPECT_TRUE(next->hostHas({0, 1}));
+  EXPECT_FALSE(writer->hostIs({{0, 2}, 1}));
+}
+
+TEST_F(SharedMem, ABootRemovesEveryTable) {
+  auto const reader = mount(mine, "table", reading());
+  mount(other, "table", writing())->hostIs({{0, 1}, 1});
+  Told told(reader);
+  other->doUnmount("table");
+  other->clear();
+  EXPECT_FALSE(reader->hostHas({0, 1}));
+  EXPECT_EQ(told.until(1), Keys{1});
+  EXPECT_THROW(mine->clear(), Kuv::Errno);  // the other one has the directory
+  other->clear();
+}
+
+TEST_F(SharedMem, MountsAreCounted) {
+  mount(other, "table", writing())->hostIs({{0, 1}, 1});
+  auto const reader = mount(mine, "table", reading());
+  EXPECT_EQ(mount(mine, "table", reading()), reader);
+  Told told(reader);
+  {
+    Pelmo::TraceCapture traces;
+    EXPECT_FALSE(mine->doMount("table", "Kuv::Dir", reading()));
+    EXPECT_FALSE(mine->doMount("elsewhere", "No::Type", reading()));
+    EXPECT_EQ(traces.records.size(), 2u);
+  }
+  mine->doUnmount("table");
+  EXPECT_EQ(mine->getEntity("table"), reader);
+  mine->doUnmount("table");
+  EXPECT_FALSE(mine->getEntity("table"));
+
+  boost::dynamic_pointer_cast<Tables>(other->getEntity("table"))->hostIs({{0, 1}, 2});
+  EXPECT_EQ(reader->host({0, 1}).value, 2u);
+  auto const again = mount(mine, "table", reading());
+  EXPECT_NE(again, reader);
+  Told toldAgain(again);
+  boost::dynamic_pointer_cast<Tables>(other->getEntity("table"))->hostIs({{0, 1}, 3});
+  EXPECT_EQ(toldAgain.until(1), Keys{1});
+  EXPECT_TRUE(told.keys.empty());
+}
+
+TEST_F(SharedMem, AReaderBecomesTheWriterInPlace) {
+  mount(other, "table", writing())->hostIs({{0, 1}, 1});
+  auto const table = mount(mine, "table", reading());
+  Told told(table);
+  boost::dynamic_pointer_cast<Tables>(other->getEntity("table"))->hostIs({{0, 2}, 1});
+  other->doUnmount("table");
+  EXPECT_EQ(mount(mine, "table", writing()), table);
+  EXPECT_TRUE(table->hostIs({{0, 3}, 1}));
+  EXPECT_EQ(told.keys, Keys{3});           // inside the write
+  EXPECT_EQ(told.until(2), (Keys{2, 3}));  // the other one's last is not lost
+}
+
+TEST_F(SharedMem, EveryNameHasATableOfItsOwnInTheDirectory) {
+  std::vector<String> const names{"../x", "a/b", "a+b", "..", "a%b", "a%pb", "a%+b", "", String("a\0b", 3), "a"};
+  for (std::uint32_t i = 0; i < names.size(); ++i) {
+    auto const table = mount(mine, "vrf/" + names[i], writing(1));
+    ASSERT_TRUE(table);
+    table->hostIs({{0, i}, 1});
+  }
+  for (std::uint32_t i = 0; i < names.size(); ++i) {
+    auto const table = mount(other, "vrf/" + names[i], reading());
+    EXPECT_EQ(table->host().size(), 1u);
+    EXPECT_TRUE(table->hostHas({0, i}));
+  }
+  std::filesystem::directory_iterator const files(directory.path);
+  EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), 2 * names.size());
+}
+
+}  // namespace
+}  // namespace QuarmTest

@@ -22,9 +22,7 @@ std::uint32_t ArpDef::processBacklog(Kuv::Seconds start) {
   return done;
 }
 
-void ArpDef::review(Table::ArpEntry const& entry) try {
-  deferredUpdate(entry);
-} catch (std::exception const& failure) {
+void ArpDef::review(Table::ArpEntry const& entry) try { deferredUpdate(entry); } catch (std::exception const& failure) {
   // Left to the slice, it would meet the same entry again and again.
   TRACE(0, "review of {}: {}", entry.key, failure.what());
 }

@@ -1,8 +1,8 @@
 // The sliced review of the published neighbours.
 //
-// After a restart the neighbour table may hold neighbours that the kernel has lost meanwhile. A manager makes a review, then
-// says what it is to cover; the review begins on a later turn, hands over each such entry once, sets `reviewed` and reports
-// that it is complete. Entries may be deleted while it walks, the one in hand included.
+// After a restart the neighbour table may hold neighbours that the kernel has lost meanwhile. A manager makes a review,
+// then says what it is to cover; the review begins on a later turn, hands over each such entry once, sets `reviewed`
+// and reports that it is complete. Entries may be deleted while it walks, the one in hand included.
 #pragma once
 
 #include <set>

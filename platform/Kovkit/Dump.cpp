@@ -27,7 +27,8 @@ void writeAll(int descriptor, std::string_view text) {
 Dumper::Dumper() : place_(dumpers().insert(dumpers().end(), this)) {}
 Dumper::~Dumper() { dumpers().erase(place_); }
 
-DumpContext::DumpContext(int descriptor, void*, DumpLevel) : writer_([descriptor](auto text) { writeAll(descriptor, text); }) {}
+DumpContext::DumpContext(int descriptor, void*, DumpLevel)
+    : writer_([descriptor](auto text) { writeAll(descriptor, text); }) {}
 
 void DumpContext::line(unsigned indent, std::string_view text) { writer_(String(indent, ' ').append(text) + "\n"); }
 

@@ -1,8 +1,8 @@
 // The object dump: the whole state of an entity as text.
 //
-// Every declared attribute, collection and owned child is written by name, at any depth. What is owned elsewhere appears as
-// its path only, so the text ends whatever points where. After it come the lines of every Dumper below the entity: what it
-// knows that is no declared member. The whole text is written within the call, and nothing is changed.
+// Every declared attribute, collection and owned child is written by name, at any depth. What is owned elsewhere
+// appears as its path only, so the text ends whatever points where. After it come the lines of every Dumper below the
+// entity: what it knows that is no declared member. The whole text is written within the call, and nothing is changed.
 #pragma once
 
 #include <functional>

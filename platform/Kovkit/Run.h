@@ -1,12 +1,12 @@
 // Long work never blocks the event loop: it is cut into runs, and every run comes on a later turn.
 //
-// Tasks, timer tasks, codefs, table walks and wheel timers are all a Run with a due time. The RunQueue serves them on the
-// loop's clock, one a turn: the one that has been due longest, equal times in the order in which they were armed. Descriptors
-// and plain alarms are served between any two runs.
+// Tasks, timer tasks, codefs, table walks and wheel timers are all a Run with a due time. The RunQueue serves them on
+// the loop's clock, one a turn: the one that has been due longest, equal times in the order in which they were armed.
+// Descriptors and plain alarms are served between any two runs.
 //
-// A due time of 0, past or present means a later turn, never inside the call that sets it. Setting it again replaces it,
-// infinity disarms. It reads infinity when the run begins, so arming inside the run asks for one further run. What is gone is
-// never served; a handler may end its own run and whatever holds it.
+// A due time of 0, past or present means a later turn, never inside the call that sets it. Setting it again replaces
+// it, infinity disarms. It reads infinity when the run begins, so arming inside the run asks for one further run. What
+// is gone is never served; a handler may end its own run and whatever holds it.
 #pragma once
 
 #include <map>

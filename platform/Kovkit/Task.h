@@ -1,11 +1,14 @@
 // Work in slices: tasks, backlogs, codefs, table walks and wheel timers, all made of runs (Kovkit/Run.h).
 //
-//   Task         a named run. Its owner watches taskRun and does there what is to be done, asks taskShouldYield() after each
+//   Task         a named run. Its owner watches taskRun and does there what is to be done, asks taskShouldYield() after
+//   each
 //                item, and schedules the task again while something is left.
 //   TaskBacklog  a set of keys that a task works through, each once, however often it is interrupted.
 //   CodefBase    a machine with work that is cut by time: one slice a turn while items are left.
-//   WalkSmBase   a machine that walks a table on a task of its own. A walk is scheduled, asked whether it may start, walks in
-//                as many slices as it takes, and is finished; asked for again meanwhile, it begins once more after its end.
+//   WalkSmBase   a machine that walks a table on a task of its own. A walk is scheduled, asked whether it may start,
+//   walks in
+//                as many slices as it takes, and is finished; asked for again meanwhile, it begins once more after its
+//                end.
 //   TimerWheel   timers that come on whole steps, so that thousands of them cost one step's work at a time.
 #pragma once
 
@@ -42,7 +45,8 @@ struct TaskGroup : TaskScheduler {
     Ptr<TaskScheduler> scheduler;  // whose queue it shares
     bool operator==(Inputs const&) const = default;
   } const in;
-  explicit TaskGroup(Inputs inputs) : TaskScheduler(inputs.scheduler ? inputs.scheduler->clock : nullptr), in(std::move(inputs)) {}
+  explicit TaskGroup(Inputs inputs)
+      : TaskScheduler(inputs.scheduler ? inputs.scheduler->clock : nullptr), in(std::move(inputs)) {}
 };
 
 // KUV_CHILD(Kovkit::Task, task): taskIs({scheduler, 3, "entryIntfStatusTask"}), then
@@ -68,8 +72,8 @@ class Task : public Kuv::Entity {
   bool taskScheduled() const { return run_.timeMin() != Kuv::never; }
   Kuv::Signal<> const& taskRun() const { return run_.due(); }
   bool taskCurrentlyRunning() const { return run_.running(); }
-  // True once the run has lasted 10 ms, and always outside the task's own run: a scan that begins in a constructor or in a
-  // reaction handles one item and leaves the rest to its task.
+  // True once the run has lasted 10 ms, and always outside the task's own run: a scan that begins in a constructor or
+  // in a reaction handles one item and leaves the rest to its task.
   bool taskShouldYield() const { return taskForceYieldInTest() || run_.shouldYield(); }
 
   KUV_ATTRIBUTE(bool, taskForceYieldInTest)
@@ -95,9 +99,9 @@ namespace Impl {
 void reportLost(char const* attribute, String const& key, std::exception const& failure);
 }  // namespace Impl
 
-// A drain takes the present keys aside and works through them in their order, from the bookmark round the end and back to it.
-// When the task should yield, the key in hand becomes the bookmark. What is added meanwhile waits for a later run, and nothing
-// may be removed or tested. A key whose handler throws is lost, and only that one.
+// A drain takes the present keys aside and works through them in their order, from the bookmark round the end and back
+// to it. When the task should yield, the key in hand becomes the bookmark. What is added meanwhile waits for a later
+// run, and nothing may be removed or tested. A key whose handler throws is lost, and only that one.
 template <class Key> class TaskBacklog {
  public:
   struct Progress {
@@ -159,21 +163,23 @@ template <class Key> class TaskBacklog {
   bool draining_ = false;
 };
 
-#define KOVKIT_BACKLOG(Key, x)                                                                                     \
-  Kovkit::TaskBacklog<Key> x##_{#x};                                                                               \
-  KUV_LAZY bool x##Is(Key const& key) { return x##_.add(key); }                                                    \
-  KUV_LAZY bool x##Del(Key const& key) { return x##_.del(key); }                                                   \
-  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                                     \
-  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                             \
-  KUV_LAZY std::size_t x##Size() const { return x##_.size(); }                                                     \
-  KUV_LAZY Kuv::Optional<Key> x##Bookmark() const { return x##_.bookmark(); }                                      \
-  void x##BacklogCheck(Kuv::Impl::BacklogMethod method) const { x##_.check(method); }                              \
-  template <class Process> typename Kovkit::TaskBacklog<Key>::Progress x##Drain(Kovkit::Ptr<Kovkit::Task> task, Process process) { \
-    return x##_.drain(std::move(task), std::move(process));                                                        \
+#define KOVKIT_BACKLOG(Key, x)                                                                            \
+  Kovkit::TaskBacklog<Key> x##_{#x};                                                                      \
+  KUV_LAZY bool x##Is(Key const& key) { return x##_.add(key); }                                           \
+  KUV_LAZY bool x##Del(Key const& key) { return x##_.del(key); }                                          \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                            \
+  KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                                    \
+  KUV_LAZY std::size_t x##Size() const { return x##_.size(); }                                            \
+  KUV_LAZY Kuv::Optional<Key> x##Bookmark() const { return x##_.bookmark(); }                             \
+  void x##BacklogCheck(Kuv::Impl::BacklogMethod method) const { x##_.check(method); }                     \
+  template <class Process>                                                                                \
+  typename Kovkit::TaskBacklog<Key>::Progress x##Drain(Kovkit::Ptr<Kovkit::Task> task, Process process) { \
+    return x##_.drain(std::move(task), std::move(process));                                               \
   }
 
-// A codef is armed when it is made: the first slice comes on a later turn, also without items. It is armed during a slice,
-// too; after it an empty backlog parks the codef, otherwise the next slice follows, unless the slice itself has parked it.
+// A codef is armed when it is made: the first slice comes on a later turn, also without items. It is armed during a
+// slice, too; after it an empty backlog parks the codef, otherwise the next slice follows, unless the slice itself has
+// parked it.
 class CodefBase : public Kuv::StateMachine {
  public:
   explicit CodefBase(Ptr<Kuv::Clock const> clock);

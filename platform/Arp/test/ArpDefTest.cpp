@@ -1,6 +1,6 @@
-#include "Arp/ArpDef.h"
-
 #include <gtest/gtest.h>
+
+#include "Arp/ArpDef.h"
 
 namespace {
 using Arp::Table::ArpEntry, Arp::Table::ArpKey;
@@ -29,7 +29,10 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
   for (int host = 0; host < 100; ++host) {
     for (std::uint32_t vrf : {1U, 2U, 3U}) {
       for (auto intf : {one, two}) {
-        table->arpEntryIs({.key = {vrf, Kovnet::IpAddr("10.0.0." + std::to_string(host)), intf}, .ethAddr = {}, .isStatic = true, .source = {}});
+        table->arpEntryIs({.key = {vrf, Kovnet::IpAddr("10.0.0." + std::to_string(host)), intf},
+                           .ethAddr = {},
+                           .isStatic = true,
+                           .source = {}});
       }
     }
   }
@@ -48,6 +51,7 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
   EXPECT_EQ(review->completed, 1);
   EXPECT_EQ(review->seen.size(), 300u);
   EXPECT_EQ(table->arpEntry().size(), 300u);
-  for (auto const& [key, entry] : table->arpEntry()) EXPECT_TRUE(key.vrfId == 1 || (key.vrfId == 3 && key.intfId == one));
+  for (auto const& [key, entry] : table->arpEntry())
+    EXPECT_TRUE(key.vrfId == 1 || (key.vrfId == 3 && key.intfId == one));
 }
 }  // namespace

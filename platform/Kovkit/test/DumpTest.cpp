@@ -1,6 +1,6 @@
-#include "Kovkit/Dump.h"
-
 #include <gtest/gtest.h>
+
+#include "Kovkit/Dump.h"
 
 namespace {
 using Kuv::Ptr, Kuv::String;
@@ -10,7 +10,9 @@ struct Port : Kuv::Entity, Kovkit::Dumper {
   KUV_ATTRIBUTE(std::uint32_t, speed)
   KUV_SET(std::uint32_t, vlan)
   KUV_ATTRIBUTE(Ptr<Kuv::Entity>, peer)
-  void dump(Kovkit::DumpContext& context, unsigned indent) const override { context.print(indent, "{} is well", name()); }
+  void dump(Kovkit::DumpContext& context, unsigned indent) const override {
+    context.print(indent, "{} is well", name());
+  }
 };
 struct Slot : Kuv::Entity {
   KUV_CHILDREN(String, Port, port)

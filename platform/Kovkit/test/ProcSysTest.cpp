@@ -1,11 +1,10 @@
-#include "Kovkit/ProcSys.h"
-
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include <fstream>
 
 #include "Brisktrace/Trace.h"
+#include "Kovkit/ProcSys.h"
 #include "Kovnet/NetNs.h"
 
 namespace {
@@ -17,7 +16,7 @@ std::string contents(char const* path) {
 }
 
 ino_t ownNamespace() {
-  struct stat status{};
+  struct stat status {};
   stat("/proc/thread-self/ns/net", &status);
   return status.st_ino;
 }

@@ -1,8 +1,8 @@
-#include "Kovkit/Task.h"
-
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include "Kovkit/Task.h"
 
 namespace {
 using Kovkit::Task;
@@ -260,7 +260,9 @@ TEST_F(Runs, ACodefWorksInSlicesUntilItIsDoneOrParksItself) {
 }
 
 struct Walker : Kovkit::WalkSmBase {
-  explicit Walker(Ptr<Kovkit::TaskScheduler> scheduler) : WalkSmBase(std::move(scheduler), 3, "walk") { scheduleWalk(); }
+  explicit Walker(Ptr<Kovkit::TaskScheduler> scheduler) : WalkSmBase(std::move(scheduler), 3, "walk") {
+    scheduleWalk();
+  }
   bool walkStartedNotification() override {
     EXPECT_FALSE(walkScheduled());
     log += 's';

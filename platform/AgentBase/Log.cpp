@@ -1,0 +1,60 @@
+#include "AgentBase/Log.h"
+
+#include <syslog.h>
+
+#include <algorithm>
+
+namespace Kuv {
+
+namespace {
+auto& sink() {
+  static std::function<void(int, std::string_view)> sink = [](int severity, std::string_view line) {
+    syslog(severity, "%.*s", static_cast<int>(line.size()), line.data());
+  };
+  return sink;
+}
+}  // namespace
+
+void logSinkIs(std::function<void(int severity, std::string_view line)> next) { sink() = std::move(next); }
+
+void log(LogDescriptor const& message, std::vector<String> const& arguments) {
+  String line = String(message.name) + ": ";
+  auto next = arguments.begin();
+  for (std::string_view rest = message.format; !rest.empty();) {
+    bool const place = rest.size() > 1 && rest[0] == '%' && std::string_view("sda").find(rest[1]) != String::npos;
+    if (!place || next == arguments.end()) {
+      line += rest[0];
+      rest.remove_prefix(1);
+    } else {
+      line += *next++;
+      rest.remove_prefix(2);
+    }
+  }
+  // Names from outside must not make a second line, or move a terminal's cursor.
+  std::replace_if(
+      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, '?');
+  sink()(message.severity, line);
+}
+
+}  // namespace Kuv
+
+namespace EventMon_Arp {
+
+namespace {
+auto& output() {
+  static std::function<void(std::string_view)> output;
+  return output;
+}
+}  // namespace
+
+void outputIs(std::function<void(std::string_view line)> next) { output() = std::move(next); }
+
+void GenericEventMonHelper::logArp(ArpEvent const& event) {
+  if (!output()) return;
+  auto line = Kuv::format("{} {} {} {} {} {}", event.changeType, event.ipGenAddr, event.intfId, event.vrfName,
+                          event.ethAddr, event.isStatic ? "static" : "dynamic");
+  std::replace(line.begin(), line.end(), '\n', '?');
+  output()(line);
+}
+
+}  // namespace EventMon_Arp

@@ -1,0 +1,46 @@
+// What the agent reports to the operator: syslog messages, and a record for each change of the neighbour table.
+#pragma once
+
+#include <functional>
+
+#include "Kovnet/Types.h"
+#include "Kuv/Entity.h"
+
+namespace Kuv {
+
+// One constant a message. The format has %s, %d or %a where an argument comes, each as its text.
+struct LogDescriptor {
+  char const *name, *format, *explanation, *action;
+  int severity;
+};
+void log(LogDescriptor const& message, std::vector<String> const& arguments);
+template <class... A> void log(LogDescriptor const& message, A const&... a) {
+  log(message, std::vector<String>{text(a)...});
+}
+void logSinkIs(std::function<void(int severity, std::string_view line)> sink);  // syslog(3) at start
+
+}  // namespace Kuv
+
+namespace EventMon_Arp {
+
+struct ArpEvent {
+  ArpEvent(Pelmo::String first, Pelmo::String second) : first(std::move(first)), second(std::move(second)) {}
+  Pelmo::String first, second;  // kept, without a use
+  Pelmo::String changeType;     // "added" or "removed"
+  Kovnet::IpGenAddr ipGenAddr;
+  Kovnet::IntfId intfId;
+  L3::VrfName vrfName;
+  Kovnet::EthAddr ethAddr;
+  std::uint32_t isStatic = 0;
+};
+using NeighborEvent = ArpEvent;
+
+struct GenericEventMonHelper : Pelmo::Node {
+  // "added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static". Takes what it needs during the call.
+  void logArp(ArpEvent const& event);
+  void logNeighbor(NeighborEvent const& event) { logArp(event); }
+};
+
+void outputIs(std::function<void(std::string_view line)> output);  // none at start: records are dropped
+
+}  // namespace EventMon_Arp

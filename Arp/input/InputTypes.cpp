@@ -4,7 +4,9 @@ namespace Arp::Input {
 
 bool ConfigPerAfVrf::hasIpIntfId(IpGenAddr const& addr, IntfId intfId) const { return afEntryHas({addr, intfId}); }
 
-InputConfigEntry ConfigPerAfVrf::fromIpIntfId(IpGenAddr const& addr, IntfId intfId) const { return afEntry({addr, intfId}); }
+InputConfigEntry ConfigPerAfVrf::fromIpIntfId(IpGenAddr const& addr, IntfId intfId) const {
+  return afEntry({addr, intfId});
+}
 
 bool ConfigPerAfVrf::afEntryPermanentHas(IpGenAddr const& addr, IntfId intfId) const {
   auto entry = fromIpIntfId(addr, intfId);
@@ -17,6 +19,8 @@ InputConfigEntry InputPerAfVrf::fromConfigKey(InputConfigKey const& key) const {
   return entries ? entries->afEntry(key) : InputConfigEntry();
 }
 
-InputConfigEntry InputPerAfVrf::fromIpIntfId(IpGenAddr const& addr, IntfId intfId) const { return fromConfigKey({addr, intfId}); }
+InputConfigEntry InputPerAfVrf::fromIpIntfId(IpGenAddr const& addr, IntfId intfId) const {
+  return fromConfigKey({addr, intfId});
+}
 
 }  // namespace Arp::Input

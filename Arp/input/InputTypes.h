@@ -1,12 +1,12 @@
 // Configured neighbours as the rest of the agent sees them.
 //
-// The input pipeline ranks what all writers have configured and leaves one entry for each VRF, address and interface; an
-// entry without an interface counts for every interface that has none of its own. For each family it publishes them by VRF
-// (ConfigPerAf), with an index from an address to the interfaces on which it is configured (AddressIntfsPerAf). In both a VRF
-// stands only while it has entries.
+// The input pipeline ranks what all writers have configured and leaves one entry for each VRF, address and interface;
+// an entry without an interface counts for every interface that has none of its own. For each family it publishes them
+// by VRF (ConfigPerAf), with an index from an address to the interfaces on which it is configured (AddressIntfsPerAf).
+// In both a VRF stands only while it has entries.
 //
-// The managers of a VRF hold its part of the family's view (InputPerAf), which is there for as long as the agent serves the
-// VRF. It points to the VRF's entries and index, or to empty ones, and tells its watchers when it points to others.
+// The managers of a VRF hold its part of the family's view (InputPerAf), which is there for as long as the agent serves
+// the VRF. It points to the VRF's entries and index, or to empty ones, and tells its watchers when it points to others.
 #pragma once
 
 #include "Model/ArpTable.h"

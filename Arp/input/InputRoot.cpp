@@ -1,0 +1,101 @@
+#include "Arp/input/InputRoot.h"
+
+#include <cstdlib>
+
+#include "Arp/input/InputTrace.h"
+
+namespace Arp::Input {
+
+Brisktrace::TraceHandle* traceHandle = nullptr;
+
+void doInit() {
+  if (traceHandle) return;
+  String const file = std::getenv("BRISKTRACEDIR") ? "ArpInput.bk" : "ArpInput-%d.bk";
+  traceHandle = Brisktrace::initialize_handle(file, {1, 1, 0, 1000, 1000, 0, 0, 0, 100, 0});
+  TRACE(1, "tracing initialized");
+}
+
+Brisktrace::TraceHandle* bkHandle() { return traceHandle; }
+
+ReadySm::ReadySm(Inputs inputs) : in(std::move(inputs)) {
+  sourceRootIs();
+  preWinnerConfigPerAfIp4Is();
+  configPerAfIp4Is();
+  addressIntfsPerAfIp4Is();
+  configPerAfIp6Is();
+  addressIntfsPerAfIp6Is();
+  when(in.neighborResolutionReadyStatus, &ReadySm::handleNeighborResolutionReadyStatus);
+}
+
+void ReadySm::handleNeighborResolutionReadyStatus() {
+  auto const sm = kuvDirToSourceRootSmIs({in.arpInputConfig, in.arpInputConfigLocal, sourceRoot(), in.kovxSmControl});
+  when(sm->outputState(), &ReadySm::handleKuvDirToSourceRootReady);
+}
+
+void ReadySm::handleKuvDirToSourceRootReady() {
+  auto const sm = sourceRootMergeSmIs({sourceRoot(), preWinnerConfigPerAfIp4(), configPerAfIp6(), in.kovxSmControl});
+  when(sm->outputState(), &ReadySm::handleSourceRootMergeReady);
+}
+
+void ReadySm::handleSourceRootMergeReady() {
+  auto const winner = ip4WinnerSmIs({preWinnerConfigPerAfIp4(), configPerAfIp4(), in.kovxSmControl});
+  when(winner->outputState(), &ReadySm::handleIp4WinnerReady);
+  auto const index = addressIntfsSmIp6Is({configPerAfIp6(), addressIntfsPerAfIp6(), in.kovxSmControl});
+  when(index->outputState(), &ReadySm::handleAddressIntfsReady);
+}
+
+void ReadySm::handleIp4WinnerReady() {
+  auto const index = addressIntfsSmIp4Is({configPerAfIp4(), addressIntfsPerAfIp4(), in.kovxSmControl});
+  when(index->outputState(), &ReadySm::handleAddressIntfsReady);
+}
+
+void ReadySm::handleAddressIntfsReady() {
+  for (auto const& index : {addressIntfsSmIp4(), addressIntfsSmIp6()}) {
+    if (!index || !index->ready()) return;
+  }
+  inputPerAfSmIp4Is({configPerAfIp4(), addressIntfsPerAfIp4(), in.inputPerAfIp4});
+  inputPerAfSmIp6Is({configPerAfIp6(), addressIntfsPerAfIp6(), in.inputPerAfIp6});
+  in.readyStatus->readyIs(true);
+}
+
+InputConfigEntry ConfigLookupHelper::fromVrfConfigKey(L3::VrfName const& vrfName, InputConfigKey const& key) const {
+  if (!key.addr.isV4() && !key.addr.isV6()) return {};
+  auto const vrf = (key.addr.isV4() ? in.inputPerAfIp4 : in.inputPerAfIp6)->vrf(vrfName);
+  return vrf ? vrf->fromConfigKey(key) : InputConfigEntry();
+}
+
+InputConfigEntry ConfigLookupHelper::fromVrfIpIntfId(L3::VrfName const& vrfName, IpGenAddr const& addr,
+                                                     IntfId intfId) const {
+  return fromVrfConfigKey(vrfName, {addr, intfId});
+}
+
+Root::Root(Inputs inputs) : in(std::move(inputs)) {
+  taskGroupIs({"ArpInput", 3, 2, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
+  Kovx::SmControl const control{.scheduler = taskGroup(), .bkHandle = bkHandle()};
+  inputPerAfIp4Is();
+  inputPerAfIp6Is();
+  configLookupHelperIs({inputPerAfIp4(), inputPerAfIp6()});
+  neighborResolutionReadyStatusIs();
+  neighborResolutionRootIs({in.l3IntfStatus, in.neighborResolutionSourceRoot, in.neighborResolutionInputConfig, control,
+                            neighborResolutionReadyStatus()});
+  readySmIs({neighborResolutionReadyStatus(), in.arpInputConfig, in.arpInputConfigLocal, inputPerAfIp4(),
+             inputPerAfIp6(), control, in.readyStatus});
+}
+
+void Root::makeVrf(L3::VrfName const& vrfName) {
+  TRACE(1, "vrfName {}", vrfName);
+  inputPerAfIp4()->vrfIs(vrfName);
+  inputPerAfIp6()->vrfIs(vrfName);
+  in.proxyInputConfig->vrfIs(vrfName);
+  in.arpInputStatus->vrfIs(vrfName);
+}
+
+void Root::cleanupVrf(L3::VrfName const& vrfName) {
+  TRACE(1, "vrfName {}", vrfName);
+  inputPerAfIp4()->vrfDel(vrfName);
+  inputPerAfIp6()->vrfDel(vrfName);
+  in.proxyInputConfig->vrfDel(vrfName);
+  in.arpInputStatus->vrfDel(vrfName);
+}
+
+}  // namespace Arp::Input

@@ -1,0 +1,41 @@
+// Neighbours that are configured on interfaces, as entries of the input pipeline.
+//
+// The configuration knows interfaces, the pipeline wants VRFs. Every configured neighbour is filed, as a permanent
+// entry of source 190, under the VRF in which its interface lies at the moment; when the interface moves, its
+// neighbours move with it, and while it has no status they are nowhere. So the machine follows both the neighbours and
+// the interfaces, and each step looks the other one up.
+#pragma once
+
+#include "Arp/input/InputSmTypes.h"
+#include "Model/ArpConfig.h"
+#include "Model/Vrf.h"
+
+namespace Arp::NeighborResolution {
+using namespace Model;
+
+class NeighborResolutionSm : public Kovx::Machine {
+ public:
+  struct Inputs {
+    Ptr<Lib::NeighborResolution::Config::SourceRoot const> sourceRoot;
+    Ptr<L3::Intf::StatusDir const> l3IntfStatusDir;
+    Ptr<InputConfig> inputConfig;
+    Kovx::SmControl control;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit NeighborResolutionSm(Inputs inputs);
+
+ private:
+  using Interface = Lib::NeighborResolution::Config::Interface;
+  using MaybeNeighbor = Kuv::Optional<Lib::NeighborResolution::Config::Neighbor>;
+  using MaybeVrf = Kuv::Optional<L3::VrfName>;
+  struct V4;
+  struct V6;
+  void eventToVrfStream(IntfId intfId, MaybeVrf const& old, MaybeVrf const& now);
+  template <class Family> void eventToNeighborStream(IntfId intfId, IpGenAddr const& address, MaybeNeighbor const& old,
+                                                     MaybeNeighbor const& now);
+  template <class Family> void eventToVrfNeighborStream(Interface const& interface, L3::VrfName const& vrf, bool doAdd);
+
+  Input::IntoConfig v4_, v6_;
+};
+
+}  // namespace Arp::NeighborResolution

@@ -1,0 +1,99 @@
+// What a machine follows.
+//
+// Its paths form one tree of Branches: paths with a common beginning share it. From the tree every entity that is there
+// gets a Place, with a Feed for each of its members that is followed. A feed of entities keeps the places below it; a
+// feed of values hands them to the Stream of its path, which queues them or calls the step.
+//
+// An entity that goes, or makes room for another one under its key, first has all that it held reported as gone; a new
+// one reports what it holds at once, in the order in which the paths were declared. Removals go the other way round.
+#pragma once
+
+#include <map>
+
+#include "Kovx/Work.h"
+
+namespace Kovx {
+
+class Place;
+
+class Stream : public Worker {  // the changes of one path
+ public:
+  Stream(Machine& machine, String text, std::unique_ptr<Step> step)
+      : machine_(machine), text_(std::move(text)), step_(std::move(step)) {}
+  void event(Keys const& keys, Ptr<Box const> old, Ptr<Box const> now);
+  void passIs();                           // a new pass begins
+  bool passed() const { return passed_; }  // it has worked off all that was there when the pass began
+  bool work(Slice const& slice) override;
+  std::size_t left() const override { return waiting_.size(); }
+
+ private:
+  struct Change {
+    Ptr<Box const> old, now;
+  };
+  void process(Keys const& keys, Change const& change) const;
+  Machine& machine_;
+  String const text_;
+  std::unique_ptr<Step> const step_;
+  std::map<Keys, Change> waiting_;  // the first old and the last new value
+  Keys last_ = {};                  // taken out of it
+  bool passed_ = false;
+};
+
+struct Branch {  // a member that is followed
+  Hop<Source> hop;
+  std::vector<std::unique_ptr<Branch>> below = {};  // members of the entities in it
+  Stream* stream = nullptr;                         // or where its values go
+};
+Branch& branchIs(std::vector<std::unique_ptr<Branch>>& branches, Hop<Source> const& hop);
+
+enum class Round : std::uint8_t { none, watch, report };  // of the scan of all inputs
+
+class Feed {
+ public:
+  Feed(Machine& machine, Branch const& branch, Place& place);
+  bool scan(Round round, Slice const& slice);  // false: the slice is over
+  void handle(void const* key, void const* old);
+  void retract();  // all that it holds is gone
+  Machine& machine;
+
+ private:
+  std::shared_ptr<Place> placeOf(Ptr<Box const> const& key);
+  void event(Ptr<Box const> const& key, Ptr<Box const> old, Ptr<Box const> now);
+  Ptr<Pelmo::Node const> get(void const* key) const { return branch_.hop.port->get(member_, key); }
+
+  Branch const& branch_;
+  Place& place_;
+  Kuv::Member const& member_;
+  struct Less {
+    bool operator()(Ptr<Box const> const& a, Ptr<Box const> const& b) const { return a->compare(b->value) < 0; }
+  };
+  std::map<Ptr<Box const>, std::shared_ptr<Place>, Less> places_;
+  Ptr<Box const> scanned_[2];  // the last key of each round
+  Kuv::Watch const watch_;
+};
+
+class Place : public std::enable_shared_from_this<Place> {  // an entity
+ public:
+  Place(Ptr<Pelmo::Node const> entity, Keys keys) : entity(std::move(entity)), keys(std::move(keys)) {}
+  void follow(Machine& machine, std::vector<std::unique_ptr<Branch>> const& branches);
+  bool scan(Round round, Slice const& slice);
+  void retract();
+  void end();  // the entity has gone
+  bool gone() const { return gone_; }
+
+  Ptr<Pelmo::Node const> const entity;
+  Keys const keys;
+
+ private:
+  std::vector<std::unique_ptr<Feed>> feeds_;
+  Round scanned_ = Round::none;
+  bool gone_ = false;
+};
+
+struct Root {  // an entity at which paths begin
+  Ptr<Pelmo::Node const> entity;
+  std::vector<std::unique_ptr<Branch>> branches = {};
+  std::shared_ptr<Place> place = {};
+};
+
+}  // namespace Kovx

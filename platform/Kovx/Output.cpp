@@ -1,0 +1,107 @@
+#include "Kovx/Output.h"
+
+namespace Kovx {
+
+Output::Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Target>> hops)
+    : machine_(machine),
+      entity_(std::move(entity)),
+      hops_(std::move(hops)),
+      name_(name),
+      text_(String("into( ") + name) {
+  for (auto const& hop : hops_) {
+    String const member = hop.name;
+    name_ += static_cast<char>(std::toupper(member[0])) + member.substr(1);
+    text_ += "." + member + "[]";
+  }
+  name_ += "Output";
+  text_ += " )";
+  state_ = hops_[0].port->empty(hops_[0].member(*entity_)) ? State::settled : State::waiting;
+}
+
+bool put(Output& output, std::initializer_list<void const*> keys, void const* value) {
+  Keys boxes;
+  std::size_t i = 0;
+  for (auto const* key : keys) {
+    boxes[i] = output.hops()[i].port->key(key);
+    ++i;
+  }
+  return output.put(boxes, value ? output.hops().back().port->value(value) : nullptr);
+}
+
+bool Output::put(Keys const& keys, Ptr<Box const> value) {
+  if (value && (state_ == State::waiting || state_ == State::deleting)) {
+    produced_[keys] = std::move(value);
+    return true;
+  }
+  bool const produced = produced_.erase(keys);
+  return state_ == State::waiting ? produced : write(*entity_, 0, keys, value.get());
+}
+
+bool Output::work(Slice const& slice) {
+  if (state_ == State::waiting) state_ = State::deleting;
+  if (state_ == State::deleting && !sweep(*entity_, 0, slice)) return false;
+  state_ = State::writing;
+  while (!produced_.empty()) {
+    auto const next = produced_.extract(produced_.begin());
+    write(*entity_, 0, next.key(), next.mapped().get());
+    if (slice.over()) return false;
+  }
+  state_ = State::settled;
+  return true;
+}
+
+bool Output::write(Pelmo::Node const& entity, std::size_t i, Keys const& keys, Box const* value) {
+  auto const& hop = hops_[i];
+  auto& member = hop.member(entity);
+  auto const* const key = keys[i]->value;
+  if (i + 1 == hops_.size()) {
+    auto const& traceScope = machine_.traceScope;
+    TRACE_DEBUG(7, "{}: {} {}, value={}", text_, value ? "inserting" : "deleting", keys.text(),
+                value ? value->text() : "None");
+    return hop.port->set(member, key, value ? value->value : nullptr);
+  }
+  auto const below = hop.port->child(member, key, value != nullptr);
+  bool const changed = below && write(*below, i + 1, keys, value);
+  if (below && !value && isEmpty(*below, i + 1)) hop.port->set(member, key, nullptr);
+  return changed;
+}
+
+// Takes out what was not produced, and every entity on the way that is left empty.
+bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice) {
+  auto const& hop = hops_[i];
+  auto& member = hop.member(entity);
+  while (auto const key = hop.port->next(member, swept_[i].get())) {
+    if (!at_[i] || at_[i]->compare(key->value) != 0) {  // not the one in which the last slice ended
+      std::fill(at_.begin() + i, at_.end(), nullptr);
+      std::fill(swept_.begin() + i + 1, swept_.end(), nullptr);
+      at_[i] = key;
+    }
+    bool keep = true;
+    if (i + 1 == hops_.size()) {
+      keep = produced_.contains(at_);
+    } else {
+      auto const below = hop.port->child(member, key->value, false);
+      if (!sweep(*below, i + 1, slice)) return false;
+      keep = !isEmpty(*below, i + 1);
+    }
+    if (!keep) hop.port->set(member, key->value, nullptr);
+    swept_[i] = key;
+    if (slice.over()) return false;
+  }
+  return true;
+}
+
+// Whether nothing is left of all that the machine writes into such an entity.
+bool Output::isEmpty(Pelmo::Node const& entity, std::size_t i) const {
+  auto const holds = [&](std::unique_ptr<Output> const& output) {
+    if (output->entity_ != entity_ || output->hops_.size() <= i) return false;
+    for (std::size_t above = 0; above < i; ++above) {
+      if (output->hops_[above].member != hops_[above].member) return false;
+    }
+    auto const& hop = output->hops_[i];
+    return !hop.port->empty(hop.member(entity));
+  };
+  return std::none_of(machine_.outputs_.begin(), machine_.outputs_.end(), holds);
+}
+
+}  // namespace Kovx

@@ -6,8 +6,8 @@
 //   standby   it follows the active supervisor's neighbour cache and touches neither kernel nor tables
 //   active    it serves the switch
 //
-// Whoever builds or ends something on such a change watches `mode`. The cache files with which the two keep in step are named
-// by the configuration; a later change of it reaches only what is built after it.
+// Whoever builds or ends something on such a change watches `mode`. The cache files with which the two keep in step are
+// named by the configuration; a later change of it reaches only what is built after it.
 #pragma once
 
 #include "Kuv/Entity.h"

@@ -1,8 +1,8 @@
 // Neighbours below the route that covers them, as the adjacency managers tie them, and the VRFs that use each FEC.
 //
-// The attached-route engine watches the sets down to the single neighbour: a neighbour that is tied to a route gets its host
-// route, one that is untied loses it. The VRFs of a FEC are listed for each family, so that a change of a FEC in the table that
-// all VRFs share reaches those that use it and no others.
+// The attached-route engine watches the sets down to the single neighbour: a neighbour that is tied to a route gets its
+// host route, one that is untied loses it. The VRFs of a FEC are listed for each family, so that a change of a FEC in
+// the table that all VRFs share reaches those that use it and no others.
 #pragma once
 
 #include "Kovnet/Types.h"

@@ -1,11 +1,12 @@
 // From a VRF to its network namespace, back again, and to what the kernel shows there.
 //
-// Each VRF lives in a namespace of its own. What the kernel tells names the namespace, the agent's work is ordered by VRFs, and
-// a device name means something only inside its namespace. The directory answers for every registered VRF: its namespace, the
-// kernel's interfaces in it, and which interface of the switch is which device there. It also has the agent's inputs that its
-// readers need beside these (`in`).
+// Each VRF lives in a namespace of its own. What the kernel tells names the namespace, the agent's work is ordered by
+// VRFs, and a device name means something only inside its namespace. The directory answers for every registered VRF:
+// its namespace, the kernel's interfaces in it, and which interface of the switch is which device there. It also has
+// the agent's inputs that its readers need beside these (`in`).
 //
-// Who watches vrfToNs finds the way back already there, and who watches kniStatus or deviceIntfStatusDir finds both names.
+// Who watches vrfToNs finds the way back already there, and who watches kniStatus or deviceIntfStatusDir finds both
+// names.
 #pragma once
 
 #include "Model/Interface.h"
@@ -35,8 +36,8 @@ class AllVrfDir : public Kuv::Entity {
   KUV_MAP(L3::VrfName, Kovnet::NamespaceName, vrfToNs)
   KUV_MAP(Kovnet::NamespaceName, Kuv::Ptr<KernelNetInfo::Status const>, kniStatus)
   KUV_MAP(Kovnet::NamespaceName, Kuv::Ptr<Interface::DeviceIntfStatusDir const>, deviceIntfStatusDir)
-  KUV_CHILD(Interface::NetNsIntfStatusManagerRoot, intfStatusManagerRoot)       // by namespace
-  KUV_CHILD(KernelNetInfo::ArpIntfStatusManagerRoot, arpIntfStatusManagerRoot)  // the kernel's neighbours, by namespace id
+  KUV_CHILD(Interface::NetNsIntfStatusManagerRoot, intfStatusManagerRoot)
+  KUV_CHILD(KernelNetInfo::ArpIntfStatusManagerRoot, arpIntfStatusManagerRoot)
   KUV_ATTRIBUTE(bool, initialized)
 
  private:

@@ -1,8 +1,9 @@
 // The next hops that other agents want resolved and watched.
 //
-// AggNexthopRequestConfig has what they ask for: of each VRF, for each next hop and client, the interface that the client
-// names. The VRF's adjacency manager watches its part and notes what it has taken on: ClientNexthop has the interface of each
-// request, ClientNexthopAgg the clients of each next hop on an interface, which is watched as long as it has any.
+// AggNexthopRequestConfig has what they ask for: of each VRF, for each next hop and client, the interface that the
+// client names. The VRF's adjacency manager watches its part and notes what it has taken on: ClientNexthop has the
+// interface of each request, ClientNexthopAgg the clients of each next hop on an interface, which is watched as long as
+// it has any.
 #pragma once
 
 #include "Kuv/Entity.h"

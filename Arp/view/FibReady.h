@@ -1,8 +1,8 @@
 // Which VRFs have their routes.
 //
-// Neighbours are judged against the routes of their VRF, so a VRF's managers must know whether the routing agents have finished
-// with them. FibReadyStatus has the names of the VRFs of which they say so. FibReady has a flag for each VRF that the agent
-// serves; the VRF's managers hold it and watch it. The agent core keeps the flags equal to the names.
+// Neighbours are judged against the routes of their VRF, so a VRF's managers must know whether the routing agents have
+// finished with them. FibReadyStatus has the names of the VRFs of which they say so. FibReady has a flag for each VRF
+// that the agent serves; the VRF's managers hold it and watch it. The agent core keeps the flags equal to the names.
 #pragma once
 
 #include "Kovnet/Types.h"

@@ -110,7 +110,8 @@ IpIntfStatusSm::IpIntfStatusSm(Inputs inputs) : in(std::move(inputs)) {
 
 Ip6IntfStatusSm::Ip6IntfStatusSm(Inputs inputs) : in(std::move(inputs)) {
   watch(in.ip6Status, &Ip6::Status::intfChanged, &Ip6IntfStatusSm::handleIntf);
-  watch(in.routerAdvtStatus, &RouterAdvt::Status::intfStatusChanged, [this](IntfId const& intf) { handleIntfRAStatus(intf); });
+  watch(in.routerAdvtStatus, &RouterAdvt::Status::intfStatusChanged,
+        [this](IntfId const& intf) { handleIntfRAStatus(intf); });
   handleIntfStatus();
   handleIntfRAStatus();
 }

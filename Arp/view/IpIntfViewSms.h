@@ -1,15 +1,15 @@
 // Keep each interface of the switch in the view of its VRF, and in no other.
 //
-// The switch has the IP configuration, the IPv4 status and the IPv6 status of all interfaces in one collection each. An entry
-// refers to the interface's L3 entity, and that one names the VRF. So there are three machines of one shape with one step,
-// "sort this interface": it compares what the switch has now with where the interface stood, and nothing else changes what a
-// view holds. It is taken for every interface at the start, and again when its entry, the entry's L3 entity or that one's VRF
-// name changes. An interface that no longer names a VRF stays where it was.
+// The switch has the IP configuration, the IPv4 status and the IPv6 status of all interfaces in one collection each. An
+// entry refers to the interface's L3 entity, and that one names the VRF. So there are three machines of one shape with
+// one step, "sort this interface": it compares what the switch has now with where the interface stood, and nothing else
+// changes what a view holds. It is taken for every interface at the start, and again when its entry, the entry's L3
+// entity or that one's VRF name changes. An interface that no longer names a VRF stays where it was.
 //
 // Router advertisements name no VRF. They stand beside the IPv6 status of their interface, or nowhere.
 //
-// A VRF's managers ask for its views (create...), and its end drops them (del...). A view in which interfaces are left is put
-// on delList instead, and goes with its last interface, unless somebody has asked for it again.
+// A VRF's managers ask for its views (create...), and its end drops them (del...). A view in which interfaces are left
+// is put on delList instead, and goes with its last interface, unless somebody has asked for it again.
 #pragma once
 
 #include "Arp/view/IpIntfViews.h"
@@ -168,7 +168,9 @@ class Ip6IntfStatusSm : public IpIntfViewSm<Ip6IntfStatusTrait> {
   Kuv::Children<IntfId, Intf> const& intfs() const override { return in.ip6Status->intf_; }
   Kuv::Children<IntfId, IntfSm>& intfSms() override { return ip6IntfStatus_; }
   Kuv::Children<VrfName, View>& views() override { return arpIpStatus_; }
-  void handleMove(IntfId const& intf, VrfName const& old, VrfName const& now) override { updateIntfRAStatusVrf(intf, old, now); }
+  void handleMove(IntfId const& intf, VrfName const& old, VrfName const& now) override {
+    updateIntfRAStatusVrf(intf, old, now);
+  }
   bool isEmpty(VrfName const& vrf) override;
   void viewsDel(VrfName const& vrf) override;
 };

@@ -1,8 +1,8 @@
 // The interfaces of one VRF, as its managers, monitors and proxies see them.
 //
-// The switch keeps the IP configuration and status of all interfaces together, blind to VRFs. A view has those of one VRF and
-// no other. It holds the switch's own entities, so who looks through it always reads what is true now; the machines in
-// IpIntfViewSms.h decide which interfaces stand in it, and nobody else writes it.
+// The switch keeps the IP configuration and status of all interfaces together, blind to VRFs. A view has those of one
+// VRF and no other. It holds the switch's own entities, so who looks through it always reads what is true now; the
+// machines in IpIntfViewSms.h decide which interfaces stand in it, and nobody else writes it.
 #pragma once
 
 #include "Model/ArpConfig.h"

@@ -1,9 +1,10 @@
 // Holds the reconcile of the host routes back until every VRF knows its neighbours again.
 //
-// After a restart the published host routes are those of the agent's last run. They are right until the VRFs have reviewed the
-// kernel's neighbours; then the ones without a neighbour must go. A reconcile before the last VRF has finished would take the
-// routes of neighbours that are there. So each neighbour manager says when its first review starts and when it ends, and when
-// none of either family is pending any more, the reconcile tasks are scheduled, in the order given.
+// After a restart the published host routes are those of the agent's last run. They are right until the VRFs have
+// reviewed the kernel's neighbours; then the ones without a neighbour must go. A reconcile before the last VRF has
+// finished would take the routes of neighbours that are there. So each neighbour manager says when its first review
+// starts and when it ends, and when none of either family is pending any more, the reconcile tasks are scheduled, in
+// the order given.
 //
 // Only the active supervisor reviews: in any other run mode a start or an end says nothing.
 #pragma once

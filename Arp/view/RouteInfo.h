@@ -1,7 +1,8 @@
 // The route that covers a neighbour, and through which next hops and interfaces it leads.
 //
-// A look-up (RouteLookup.h) answers with a RouteInfo: the prefix, its route, the route's FEC, and whether that is the route
-// first found. Managers and engines keep these values and compare them, so they are plain copies that no table changes.
+// A look-up (RouteLookup.h) answers with a RouteInfo: the prefix, its route, the route's FEC, and whether that is the
+// route first found. Managers and engines keep these values and compare them, so they are plain copies that no table
+// changes.
 //
 // Both families are one template over their prefix type, and RoutesOf<Prefix> names what differs between them.
 #pragma once
@@ -11,7 +12,8 @@
 
 namespace Arp {
 
-// A FEC with the vias that have an interface. An index that was never set, or lies behind the last one, reads as the empty via.
+// A FEC with the vias that have an interface. An index that was never set, or lies behind the last one, reads as the
+// empty via.
 struct Fec {
   using Via = Quarm::Fib::GenVia;
 

@@ -17,9 +17,9 @@ template <class Prefix> typename RoutesOf<Prefix>::Route nullRoute() {
 
 }  // namespace
 
-template <class Prefix>
-typename RoutesOf<Prefix>::Route getRoute(Prefix const& prefix, typename RoutesOf<Prefix>::Status const& routes,
-                                          Routing::PrefixTrie<Prefix> const& trie) {
+template <class Prefix> typename RoutesOf<Prefix>::Route getRoute(Prefix const& prefix,
+                                                                  typename RoutesOf<Prefix>::Status const& routes,
+                                                                  Routing::PrefixTrie<Prefix> const& trie) {
   TRACE(8, "for prefix {}", prefix);
   if (prefix.len() == 0) return nullRoute<Prefix>();
   auto const above = trie.longestMatch(prefix.parent());
@@ -33,9 +33,9 @@ typename RoutesOf<Prefix>::Route getRoute(Prefix const& prefix, typename RoutesO
   return nullRoute<Prefix>();
 }
 
-template <class Prefix>
-void findValidRoute(RouteInfoOf<Prefix>& info, bool useRouteAbove, typename RoutesOf<Prefix>::Status const& routes,
-                    Routing::PrefixTrie<Prefix> const& trie) {
+template <class Prefix> void findValidRoute(RouteInfoOf<Prefix>& info, bool useRouteAbove,
+                                            typename RoutesOf<Prefix>::Status const& routes,
+                                            Routing::PrefixTrie<Prefix> const& trie) {
   TRACE(6, "for route {}", info.route.key);
   auto route = useRouteAbove ? getRoute(RoutesOf<Prefix>::prefix(info.prefix), routes, trie) : info.route;
   while (!route.key.isNullPrefix() && route.isInvalid()) {
@@ -50,9 +50,8 @@ void findValidRoute(RouteInfoOf<Prefix>& info, bool useRouteAbove, typename Rout
   getViaType(info, route);
 }
 
-template <class Prefix>
-void getRouteAndViaType(RouteInfoOf<Prefix>& info, Kovnet::IpGenPrefix const& prefix,
-                        typename RoutesOf<Prefix>::Status const& routes) {
+template <class Prefix> void getRouteAndViaType(RouteInfoOf<Prefix>& info, Kovnet::IpGenPrefix const& prefix,
+                                                typename RoutesOf<Prefix>::Status const& routes) {
   TRACE(8, "for route {}", prefix);
   info.prefix = prefix;
   if (prefix.isNullPrefix()) return;
@@ -70,7 +69,8 @@ Fec makeArpFec(Quarm::FibGen::Fec const& fec) {
   Fec result;
   result.fecId = fec.fecId;
   if (!fec) return result;
-  if (fec.via.size() > maxVias) TRACE(1, "fecId {} has {} vias, using the first {}", fec.fecId, fec.via.size(), maxVias);
+  if (fec.via.size() > maxVias)
+    TRACE(1, "fecId {} has {} vias, using the first {}", fec.fecId, fec.via.size(), maxVias);
   for (std::size_t i = 0; i < std::min(fec.via.size(), maxVias); ++i) {
     if (fec.via[i].intfId != Kovnet::IntfId()) result.vias.push_back(fec.via[i]);
   }
@@ -99,17 +99,19 @@ RouteInfoOf<Prefix> lookUpRoute(Kovnet::IpGenPrefix const& prefix, typename Rout
   }
   Kovnet::IntfId tunnel;
   if (throughTunnel && prefix.isHost() && throughTunnel(info, tunnel)) {
-    TRACE(6, "using route above for {} on {} with fecId {} ( info fecId {} ) ", prefix, tunnel, route.fecId, info.fec.fecId);
+    TRACE(6, "using route above for {} on {} with fecId {} ( info fecId {} ) ", prefix, tunnel, route.fecId,
+          info.fec.fecId);
     info.usedRouteAbove = true;
   }
   findValidRoute(info, info.usedRouteAbove, routes, trie);
   return info;
 }
 
-template <class Prefix>
-RouteInfoOf<Prefix> lookUpRouteAndFec(Kovnet::IpGenPrefix const& prefix, typename RoutesOf<Prefix>::Status const& routes,
-                                      ForwardingStatus const& fecs, Routing::PrefixTrie<Prefix> const& trie,
-                                      TunnelTest<Prefix> const& throughTunnel) {
+template <class Prefix> RouteInfoOf<Prefix> lookUpRouteAndFec(Kovnet::IpGenPrefix const& prefix,
+                                                              typename RoutesOf<Prefix>::Status const& routes,
+                                                              ForwardingStatus const& fecs,
+                                                              Routing::PrefixTrie<Prefix> const& trie,
+                                                              TunnelTest<Prefix> const& throughTunnel) {
   RouteInfoOf<Prefix> first;
   getRouteAndViaType(first, prefix, routes);
   auto info = lookUpRoute(prefix, routes, first.route, fecs, trie, throughTunnel);
@@ -117,12 +119,12 @@ RouteInfoOf<Prefix> lookUpRouteAndFec(Kovnet::IpGenPrefix const& prefix, typenam
   return info;
 }
 
-template <class Prefix>
-bool isArpEntryRequired(IntfIp const& neighbor, RouteInfoOf<Prefix> const& info, Kovnet::IntfId viaIntf,
-                        Kovnet::IpGenAddr const& viaHop, bool isPrefixHostRoute,
-                        Kuv::Ptr<HostInject::HostInjectConfig const> const& hostInject) {
+template <class Prefix> bool isArpEntryRequired(IntfIp const& neighbor, RouteInfoOf<Prefix> const& info,
+                                                Kovnet::IntfId viaIntf, Kovnet::IpGenAddr const& viaHop,
+                                                bool isPrefixHostRoute,
+                                                Kuv::Ptr<HostInject::HostInjectConfig const> const& hostInject) {
   bool const isNexthop = isPrefixHostRoute && neighbor.ipAddr == viaHop;
-  bool const anyHost = viaHop == Kovnet::IpGenAddr() || viaHop.isUnspecified();
+  bool const anyHost = viaHop.isUnspecified() || !(viaHop.isV4() || viaHop.isV6());
   bool const required = (neighbor.intfId == viaIntf && (isNexthop || anyHost)) ||
                         hostInjectOverrides(info, neighbor.intfId, neighbor.ipAddr, hostInject);
   TRACE(6, "ip {} on {} viaHop {} isArpRequired {}", neighbor.ipAddr, neighbor.intfId, viaHop, required);
@@ -146,9 +148,9 @@ HostInject::HostInjectIntfConfig hostInjectEntry(HostInject::HostInjectConfig co
 
 }  // namespace
 
-template <class Prefix>
-bool hostInjectOverrides(RouteInfoOf<Prefix> const& info, Kovnet::IntfId intf, Kovnet::IpGenAddr const& addr,
-                         Kuv::Ptr<HostInject::HostInjectConfig const> const& hostInject) {
+template <class Prefix> bool hostInjectOverrides(RouteInfoOf<Prefix> const& info, Kovnet::IntfId intf,
+                                                 Kovnet::IpGenAddr const& addr,
+                                                 Kuv::Ptr<HostInject::HostInjectConfig const> const& hostInject) {
   if (!hostInject || hostInject->config().empty()) {
     TRACE(6, "ip {} on {} not enabled for HostInject", addr, intf);
     return false;
@@ -159,7 +161,8 @@ bool hostInjectOverrides(RouteInfoOf<Prefix> const& info, Kovnet::IntfId intf, K
     return false;
   }
   if (info.prefix.len() != entry.matchLength) {
-    TRACE(6, "config prefix match length {} not the same as for the conflicting route for {}", entry.matchLength, info.prefix);
+    TRACE(6, "config prefix match length {} not the same as for the conflicting route for {}", entry.matchLength,
+          info.prefix);
     return false;
   }
   if (info.route.preference <= entry.hostRoutePreference) {
@@ -167,23 +170,25 @@ bool hostInjectOverrides(RouteInfoOf<Prefix> const& info, Kovnet::IntfId intf, K
           info.route.preference, info.prefix, entry.hostRoutePreference);
     return false;
   }
-  TRACE(6, "not deleting since conflicting route's preference {} for {} is less preferred than host route's preference {}",
+  TRACE(6,
+        "not deleting since conflicting route's preference {} for {} is less preferred than host route's preference {}",
         info.route.preference, info.prefix, entry.hostRoutePreference);
   return true;
 }
 
-#define ARP_ROUTE_LOOKUP(P)                                                                                                  \
-  template RoutesOf<P>::Route getRoute(P const&, RoutesOf<P>::Status const&, RoutesOf<P>::Trie const&);                      \
-  template void findValidRoute(RouteInfoOf<P>&, bool, RoutesOf<P>::Status const&, RoutesOf<P>::Trie const&);                 \
-  template void getRouteAndViaType(RouteInfoOf<P>&, Kovnet::IpGenPrefix const&, RoutesOf<P>::Status const&);                 \
-  template void getViaInfoFromFec(RouteInfoOf<P>&, Quarm::FibGen::Fec const&);                                               \
-  template RouteInfoOf<P> lookUpRoute(Kovnet::IpGenPrefix const&, RoutesOf<P>::Status const&, RoutesOf<P>::Route const&,     \
-                                      ForwardingStatus const&, RoutesOf<P>::Trie const&, TunnelTest<P> const&);              \
-  template RouteInfoOf<P> lookUpRouteAndFec(Kovnet::IpGenPrefix const&, RoutesOf<P>::Status const&, ForwardingStatus const&, \
-                                            RoutesOf<P>::Trie const&, TunnelTest<P> const&);                                 \
-  template bool isArpEntryRequired(IntfIp const&, RouteInfoOf<P> const&, Kovnet::IntfId, Kovnet::IpGenAddr const&, bool,     \
-                                   Kuv::Ptr<HostInject::HostInjectConfig const> const&);                                     \
-  template bool hostInjectOverrides(RouteInfoOf<P> const&, Kovnet::IntfId, Kovnet::IpGenAddr const&,                         \
+#define ARP_ROUTE_LOOKUP(P)                                                                                           \
+  template RoutesOf<P>::Route getRoute(P const&, RoutesOf<P>::Status const&, RoutesOf<P>::Trie const&);               \
+  template void findValidRoute(RouteInfoOf<P>&, bool, RoutesOf<P>::Status const&, RoutesOf<P>::Trie const&);          \
+  template void getRouteAndViaType(RouteInfoOf<P>&, Kovnet::IpGenPrefix const&, RoutesOf<P>::Status const&);          \
+  template void getViaInfoFromFec(RouteInfoOf<P>&, Quarm::FibGen::Fec const&);                                        \
+  template RouteInfoOf<P> lookUpRoute(Kovnet::IpGenPrefix const&, RoutesOf<P>::Status const&,                         \
+                                      RoutesOf<P>::Route const&, ForwardingStatus const&, RoutesOf<P>::Trie const&,   \
+                                      TunnelTest<P> const&);                                                          \
+  template RouteInfoOf<P> lookUpRouteAndFec(Kovnet::IpGenPrefix const&, RoutesOf<P>::Status const&,                   \
+                                            ForwardingStatus const&, RoutesOf<P>::Trie const&, TunnelTest<P> const&); \
+  template bool isArpEntryRequired(IntfIp const&, RouteInfoOf<P> const&, Kovnet::IntfId, Kovnet::IpGenAddr const&,    \
+                                   bool, Kuv::Ptr<HostInject::HostInjectConfig const> const&);                        \
+  template bool hostInjectOverrides(RouteInfoOf<P> const&, Kovnet::IntfId, Kovnet::IpGenAddr const&,                  \
                                     Kuv::Ptr<HostInject::HostInjectConfig const> const&);
 ARP_ROUTE_LOOKUP(Kovnet::Prefix)
 ARP_ROUTE_LOOKUP(Kovnet::Ip6Prefix)

@@ -1,7 +1,8 @@
 // Whether the tries of a VRF's connected routes are built.
 //
-// The status managers find the route that covers a neighbour in a trie, so they start once the VRF has one. Each VRF root makes
-// a TrieContext over its two builders and files it here; the context's flags follow theirs. The agent core watches both.
+// The status managers find the route that covers a neighbour in a trie, so they start once the VRF has one. Each VRF
+// root makes a TrieContext over its two builders and files it here; the context's flags follow theirs. The agent core
+// watches both.
 #pragma once
 
 #include "Kuv/StateMachine.h"
@@ -13,7 +14,8 @@ class TrieContext : public Kuv::StateMachine {
  public:
   struct Inputs {
     L3::VrfName vrfName;
-    Kuv::Ptr<Routing::KovexCode::ConnectedAndUnderRouteTrieBuilder::OutputState const> outputState4;  // may be null: not ready
+    Kuv::Ptr<Routing::KovexCode::ConnectedAndUnderRouteTrieBuilder::OutputState const>
+        outputState4;  // may be null: not ready
     Kuv::Ptr<Routing::KovexCode::ConnectedAndUnderRouteTrieBuilder6::OutputState const> outputState6;
     bool operator==(Inputs const&) const = default;
   } in;

@@ -1,0 +1,12 @@
+#include "Arp/view/Toggles.h"
+
+#include "AgentBase/Toggle.h"
+
+namespace Arp {
+
+bool toggleArpFibRefactorEnabled() {
+  static Toggle const toggle("ArpFibRefactor", "Arp.json", true);
+  return toggle();
+}
+
+}  // namespace Arp

@@ -1,0 +1,7 @@
+// The toggles that change how the whole agent works, from the file "Arp.json"; on when nothing else is said.
+#pragma once
+
+namespace Arp {
+// Which neighbour engine serves every VRF: the status managers (on) or the adjacency managers. Read once a process.
+bool toggleArpFibRefactorEnabled();
+}  // namespace Arp

@@ -25,7 +25,11 @@ struct ConfigReactor {
   void intfReplace(IntfId id) { intfs->ipIntfConfigIs(id, Pelmo::make<Ip::IpIntfConfig>()); }
   void intfDel(IntfId id) { intfs->ipIntfConfigDel(id); }
   auto intf(IntfId id) const { return intfs->ipIntfConfig(id); }
-  void l3Replace(IntfId id) { intf(id)->l3Config_.put(Pelmo::make<L3::Intf::Config>()); }
+  void l3Replace(IntfId id, VrfName const& vrf) {
+    auto const l3 = Pelmo::make<L3::Intf::Config>();
+    l3->vrfIs(vrf);
+    intf(id)->l3Config_.put(l3);
+  }
   void l3Del(IntfId id) { intf(id)->l3ConfigDel(); }
   auto l3(IntfId id) const { return intf(id)->l3Config(); }
 
@@ -39,8 +43,9 @@ template <class Status> struct StatusReactor {
   Ptr<Status> const intfs = Pelmo::make<Status>();
   std::map<IntfId, Ptr<L3::Intf::Status>> l3s;
 
-  void l3Replace(IntfId id) {
+  void l3Replace(IntfId id, VrfName const& vrf) {
     l3s[id] = Pelmo::make<L3::Intf::Status>();
+    l3s[id]->vrfIs(vrf);
     this->intf(id)->l3StatusIs(l3s[id]);
   }
   void l3Del(IntfId id) { this->intf(id)->l3StatusIs({}); }
@@ -88,7 +93,7 @@ struct Ip6Reactor : StatusReactor<Ip6::Status> {
 };
 
 template <class Reactor> void vrfIs(Reactor& r, IntfId id, VrfName const& vrf) {
-  if (!r.l3(id)) r.l3Replace(id);
+  if (!r.l3(id)) r.l3Replace(id, "");
   r.l3(id)->vrfIs(vrf);
 }
 
@@ -117,7 +122,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
         case 0: r.intfDel(id), expected.erase(id); break;
         case 1: r.intfReplace(id), expected.erase(id); break;
         case 2:
-          if (there) r.l3Replace(id);
+          if (there) r.l3Replace(id, vrf), expected[id] = vrf;
           break;
         case 3:
           if (there) r.l3Del(id);

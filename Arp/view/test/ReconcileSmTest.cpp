@@ -1,6 +1,8 @@
 // When the host routes may be reconciled after a restart.
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "Arp/view/ReconcileSm.h"
 
 namespace Arp {
@@ -8,55 +10,22 @@ namespace {
 using Kuv::String, Kovnet::ipv4, Kovnet::ipv6;
 using Mode = AgentRunMode::Mode;
 
-struct Step {
-  enum { start, end, run } what;
-  int vrf = 0;
-  Kovnet::AddressFamily af = {};
-};
-
+// "+5/4" starts VRF 5's IPv4 review, "-5/4" ends it, "|" lets the tasks run.
 TEST(ReconcileSm, RunsTheTasksWhenTheLastReviewEnds) {
   struct {
     char const* name;
     Mode mode;
-    std::vector<Step> steps;
-    String runs;
+    char const *steps, *runs;
   } const cases[] = {
-      {"both families of a VRF",
-       Mode::active,
-       {{Step::start, 5, ipv4()},
-        {Step::start, 5, ipv6()},
-        {Step::end, 5, ipv4()},
-        {Step::run},
-        {Step::end, 5, ipv6()}},
-       "|46"},
-      {"two VRFs",
-       Mode::active,
-       {{Step::start, 1, ipv4()},
-        {Step::start, 2, ipv4()},
-        {Step::end, 1, ipv4()},
-        {Step::run},
-        {Step::end, 2, ipv4()}},
-       "|46"},
-      {"a VRF that comes later",
-       Mode::active,
-       {{Step::start, 1, ipv4()},
-        {Step::end, 1, ipv4()},
-        {Step::run},
-        {Step::start, 2, ipv6()},
-        {Step::end, 2, ipv6()}},
-       "46|46"},
-      {"twice before the tasks' turn",
-       Mode::active,
-       {{Step::start, 1, ipv4()}, {Step::end, 1, ipv4()}, {Step::start, 1, ipv4()}, {Step::end, 1, ipv4()}},
-       "46"},
-      {"started twice",
-       Mode::active,
-       {{Step::start, 1, ipv4()}, {Step::start, 1, ipv4()}, {Step::end, 1, ipv4()}},
-       "46"},
-      {"ended without a start", Mode::active, {{Step::end, 1, ipv4()}, {Step::end, 1, ipv6()}}, ""},
-      {"no family", Mode::active, {{Step::start, 1, {}}, {Step::end, 1, {}}}, ""},
-      {"standby", Mode::standby, {{Step::start, 1, ipv4()}, {Step::end, 1, ipv4()}}, ""},
-      {"not told yet", Mode::unknown, {{Step::start, 1, ipv4()}, {Step::end, 1, ipv4()}}, ""},
+      {"both families of a VRF", Mode::active, "+5/4 +5/6 -5/4 | -5/6", "|46"},
+      {"two VRFs", Mode::active, "+1/4 +2/4 -1/4 | -2/4", "|46"},
+      {"a VRF that comes later", Mode::active, "+1/4 -1/4 | +2/6 -2/6", "46|46"},
+      {"twice before the tasks run", Mode::active, "+1/4 -1/4 +1/4 -1/4", "46"},
+      {"started twice", Mode::active, "+1/4 +1/4 -1/4", "46"},
+      {"ended without a start", Mode::active, "-1/4 -1/6", ""},
+      {"of no family", Mode::active, "+1/0 -1/0", ""},
+      {"standby", Mode::standby, "+1/4 -1/4", ""},
+      {"not told yet", Mode::unknown, "+1/4 -1/4", ""},
   };
   for (auto const& [name, mode, steps, runs] : cases) {
     SCOPED_TRACE(name);
@@ -69,12 +38,14 @@ TEST(ReconcileSm, RunsTheTasksWhenTheLastReviewEnds) {
     runMode->modeIs(mode);
     auto const reconcile = Pelmo::make<ReconcileSm>({.agentRunMode = runMode, .reconcileTasks = {task4, task6}});
 
-    for (auto const& step : steps) {
+    std::istringstream words(steps);
+    for (String step; words >> step;) {
       auto const before = ran;
-      if (step.what == Step::start) reconcile->startVrfReconcile(step.vrf, step.af);
-      if (step.what == Step::end) reconcile->endVrfReconcile(step.vrf, step.af);
-      EXPECT_EQ(ran, before);  // on a later turn
-      if (step.what == Step::run) Kuv::activityManager().pass(1), ran += "|";
+      auto const af = step.back() == '4' ? ipv4() : step.back() == '6' ? ipv6() : Kovnet::AddressFamily();
+      if (step[0] == '+') reconcile->startVrfReconcile(step[1] - '0', af);
+      if (step[0] == '-') reconcile->endVrfReconcile(step[1] - '0', af);
+      EXPECT_EQ(ran, before);  // never inside the call
+      if (step == "|") Kuv::activityManager().pass(1), ran += "|";
     }
     Kuv::activityManager().pass(1);
     EXPECT_EQ(ran, runs);

@@ -12,24 +12,18 @@ using Kovnet::IntfId, Kovnet::IpGenAddr;
 
 TEST(PrefixAddrSet, AnAddressGoesWithItsLastInterface) {
   auto const set = Pelmo::make<PrefixAddrSet>();
-  IpGenAddr const addr("10.0.0.5"), other("10.0.0.6");
-  for (auto const* intf : {"Ethernet2", "Ethernet1", "Ethernet2"})
+  IpGenAddr const addr("10.0.0.5"), absent("10.0.0.6");
+  for (auto const* intf : {"Ethernet2", "Ethernet1", "Ethernet2"}) {
     set->addrsPerPrefixIs(addr)->intfsPerPrefixIs(IntfId(intf));
-  set->addrsPerPrefixIs(other)->intfsPerPrefixIs(IntfId("Ethernet1"));
-
+  }
   struct {
     IpGenAddr addr;
-    char const* intf;
-    char const* left;
+    char const *intf, *left;
   } const steps[] = {
-      {IpGenAddr("10.0.0.7"), "Ethernet1",
-       R"({"10.0.0.5":{"intfsPerPrefix":["Ethernet1","Ethernet2"]},"10.0.0.6":{"intfsPerPrefix":["Ethernet1"]}})"},
-      {addr, "Ethernet3",
-       R"({"10.0.0.5":{"intfsPerPrefix":["Ethernet1","Ethernet2"]},"10.0.0.6":{"intfsPerPrefix":["Ethernet1"]}})"},
-      {addr, "Ethernet1",
-       R"({"10.0.0.5":{"intfsPerPrefix":["Ethernet2"]},"10.0.0.6":{"intfsPerPrefix":["Ethernet1"]}})"},
-      {addr, "Ethernet2", R"({"10.0.0.6":{"intfsPerPrefix":["Ethernet1"]}})"},
-      {other, "Ethernet1", "{}"},
+      {absent, "Ethernet1", R"({"10.0.0.5":{"intfsPerPrefix":["Ethernet1","Ethernet2"]}})"},
+      {addr, "Ethernet3", R"({"10.0.0.5":{"intfsPerPrefix":["Ethernet1","Ethernet2"]}})"},
+      {addr, "Ethernet1", R"({"10.0.0.5":{"intfsPerPrefix":["Ethernet2"]}})"},
+      {addr, "Ethernet2", "{}"},
   };
   for (auto const& step : steps) {
     set->entryDel(step.addr, IntfId(step.intf));

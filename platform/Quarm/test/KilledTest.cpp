@@ -166,7 +166,9 @@ TEST(Killed, ACopyKeptByNoticesEqualsTheTable) {
   auto const tables = boost::dynamic_pointer_cast<Tables>(manager->getEntity("table"));
   std::map<std::uint64_t, Fec> copy;
   auto const look = [&](std::uint64_t id) {
-    perform(copy, tables->fecHas(id) ? tables->fec(id) : Fec{id, {}, {}, {}});
+    Fec fec{id, {}, {}, {}};
+    tables->fecFind(id, fec);
+    perform(copy, fec);
   };
   auto const watch = tables->fecChanged().watch(look);
 
@@ -176,14 +178,14 @@ TEST(Killed, ACopyKeptByNoticesEqualsTheTable) {
     Process writer([&] { return writeOn(directory, *progress.at); });
     while (progress->returned < before + random() % 2000) {
       Kuv::activityManager().turn(0);
-      for (int i = 0; i < 20; ++i) look(random() % ids);
+      for (int i = 0; i < 200; ++i) look(random() % ids);
     }
     writer.kill();
-  }
 
-  std::map<std::uint64_t, Fec> wanted;
-  for (auto const& [id, fec] : tablesAt(directory, 0)->fec()) wanted.emplace(id, fec);
-  EXPECT_TRUE(comes([&] { return copy == wanted; }));
+    std::map<std::uint64_t, Fec> wanted;
+    for (auto const& [id, fec] : tablesAt(directory, 0)->fec()) wanted.emplace(id, fec);
+    ASSERT_TRUE(comes([&] { return copy == wanted; })) << "round " << round;
+  }
 }
 
 }  // namespace

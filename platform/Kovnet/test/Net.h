@@ -12,6 +12,8 @@
 
 #include <chrono>
 #include <cstdio>
+#include <fstream>
+#include <sstream>
 
 #include "Kovnet/NetNs.h"
 
@@ -69,17 +71,17 @@ struct Port {
   Kovnet::EthAddr mac = {};
 };
 
-// Two devices that are connected and up. IPv6 addresses can be used at once.
+// Two devices that are connected and up. Their IPv6 addresses can be used at once, the link-local one too.
 inline std::pair<Port, Port> cable(Port a, Port b) {
   a.in.ip("link add " + a.device + " type veth peer name " + b.device + " netns " + b.in.name);
   for (auto* port : {&a, &b}) {
-    for (String rest = port->address; !rest.empty();) {
-      auto const address = rest.substr(0, rest.find(' '));
-      rest.erase(0, address.size() + 1);
-      port->in.ip("address add " + address + " dev " + port->device +
-                  (address.find(':') == address.npos ? "" : " nodad"));
+    {
+      Kovnet::InNetNs const inside(port->in.name.c_str());
+      std::ofstream("/proc/sys/net/ipv6/conf/" + port->device + "/accept_dad") << 0;
     }
-    port->in.ip("link set " + port->device + " addrgenmode none up");
+    std::istringstream addresses(port->address);
+    for (String address; addresses >> address;) port->in.ip("address add " + address + " dev " + port->device);
+    port->in.ip("link set " + port->device + " up");
     port->ifIndex = port->in.ifIndex(port->device);
     port->mac = port->in.mac(port->device);
   }

@@ -1,0 +1,163 @@
+// Answering for others: the common part of proxy ARP, proxy ND and the duplicate-address proxy.
+//
+// A responder receives the ARP requests or neighbour solicitations of a VRF. For each it makes a parser, which decides
+// in four steps (configuration, packet, sender, target) whether to answer; the first step that refuses says why. When
+// all have passed, the reply goes back to where the request came from. The reply-MAC table has an entry for each
+// interface on which the responder answers, and the MAC to answer with.
+//
+// What a responder answers for is decided by classes derived from these: they replace steps of the parser.
+#pragma once
+
+#include "Interface/PamManager.h"
+#include "Kovkit/Dump.h"
+#include "Kovkit/Task.h"
+#include "Model/ArpConfig.h"
+#include "Model/ArpTable.h"
+
+namespace Arp {
+
+struct IntfIpPair {
+  IntfId intfId;
+  IpGenAddr ipAddr;
+  KUV_VALUE(IntfIpPair, intfId, ipAddr)
+};
+
+using RxPacketParserOptions = U8;  // 1 for proxy ND: a host without an address is not answered
+
+// The decision on one frame.
+class RxPacketParser : public Pelmo::Node {
+ public:
+  void parsePacket();  // up to the first step that leaves its mark set
+  virtual void validateConfig() = 0;
+  virtual void validatePacket() = 0;
+  virtual void validateSenderIp();
+  virtual void validateTargetIp();
+  virtual IntfIpPair intfIpPair() const = 0;  // the interface's entry in the reply-MAC table
+
+  RxPacketParserOptions const options;
+  Kovnet::Pkt::Ptr const packet;
+  VrfName const vrfName;
+  IntfId const intfId;
+
+  EthAddr senderMac;
+  IpGenAddr senderIp, targetIp;
+  EthAddr replyMac, replyArpMac;  // Ethernet source, and for ARP the address in the packet
+  String reason;
+  bool configRefused = true, packetRefused = true, senderRefused = true, targetRefused = true;
+  bool conflict = false;  // somebody else has the address
+
+ protected:
+  RxPacketParser(RxPacketParserOptions options, Kovnet::Pkt::Ptr packet, VrfName vrfName, IntfId intfId);
+};
+
+// What differs between the families.
+struct ArpFamily {
+  using ReplyMacs = IntfIpToMacV4;
+  static constexpr auto receive = Kovnet::PacketSocket::arpRequests;
+  static IpGenAddr any() { return IpAddr(); }
+  static Kuv::Optional<ArpMacAddrPair> replyMac(ReplyMacs const& table, IntfIpPair const& pair);
+  static bool readPacket(RxPacketParser& parser);  // false: it is no valid request
+  static Kovnet::Pkt::Ptr makeReply(RxPacketParser const& parser);
+};
+struct NdFamily {
+  using ReplyMacs = IntfIpToMacV6;
+  static constexpr auto receive = Kovnet::PacketSocket::solicitations;
+  static IpGenAddr any() { return Ip6Addr(); }
+  static Kuv::Optional<ArpMacAddrPair> replyMac(ReplyMacs const& table, IntfIpPair const& pair);
+  static bool readPacket(RxPacketParser& parser);
+  static Kovnet::Pkt::Ptr makeReply(RxPacketParser const& parser);
+};
+
+template <class Family> class FamilyRxPacketParser : public RxPacketParser {
+ public:
+  using ReplyMacs = typename Family::ReplyMacs;
+  FamilyRxPacketParser(RxPacketParserOptions options, Kovnet::Pkt::Ptr packet, VrfName vrfName, IntfId intfId,
+                       Ptr<ReplyMacs const> intfIpToMac)
+      : RxPacketParser(options, std::move(packet), std::move(vrfName), intfId), intfIpToMac(std::move(intfIpToMac)) {}
+  void validateConfig() override;
+  void validatePacket() override;
+  IntfIpPair intfIpPair() const override { return {intfId, Family::any()}; }
+
+  Ptr<ReplyMacs const> const intfIpToMac;
+};
+extern template class FamilyRxPacketParser<ArpFamily>;
+extern template class FamilyRxPacketParser<NdFamily>;
+using ArpRxPacketParser = FamilyRxPacketParser<ArpFamily>;
+using NdRxPacketParser = FamilyRxPacketParser<NdFamily>;
+
+struct ResponderSmConfig {
+  ArpSource source;  // of the neighbours that a responder enters
+  double interval = 60;
+  bool isNd = false;
+  QuickRefreshTime quickRefreshTime = QuickRefreshTime::none();
+  U8 count = 3;
+  KUV_VALUE(ResponderSmConfig, source, interval, isNd, quickRefreshTime, count)
+};
+
+template <class Family> struct ResponderInputs {
+  Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;
+  Ptr<Interface::EthDevPamCollection> pamCollection;  // tests: no socket is opened, they call handleRx themselves
+  ResponderSmConfig config;
+  VrfName vrfName;
+  NamespaceName netNsName;
+  Ptr<InputConfigVrf> inputConfigVrf;  // may be null
+  Ptr<Kovkit::TaskScheduler> taskScheduler;
+  Ptr<typename Family::ReplyMacs const> intfIpToMac;
+  bool operator==(ResponderInputs const&) const = default;
+};
+
+class ResponderBaseSm : public Interface::SimpleTxRxPktManager, public Kovkit::Dumper {
+ public:
+  void handleRx(Ptr<Kovnet::Pam> const& pam, IntfId intfId, Kovnet::Pkt::Ptr const& packet) override;
+  virtual void handleOutputPam() {}
+  virtual Ptr<RxPacketParser> makeRxPacketParser(Kovnet::Pkt::Ptr const& packet, IntfId intfId) = 0;
+  virtual Kovnet::Pkt::Ptr makeReply(Ptr<RxPacketParser> const& parser) = 0;
+  virtual void handleTaskRun() {}
+  virtual void dumpHeader(Kovkit::DumpContext& context, unsigned indent) const = 0;
+  virtual void dumpResponderBaseSmDerived(Kovkit::DumpContext&, unsigned) const {}
+
+  KUV_ATTRIBUTE(Ptr<InputConfigVrf>, inputConfigVrf)
+  KUV_SET(InputConfigKey, inputConfigKey)  // of the neighbours that this responder has entered
+
+  KUV_ATTRIBUTE(U32, numBadRcvd)
+  KUV_ATTRIBUTE(U32, numSent)
+  KUV_MAP(IntfId, U32, numIntfIgnored)
+  KUV_MAP(IntfIpPair, U32, numIntfIpRcvd)
+  KUV_MAP(IntfIpPair, U32, numIntfIpSent)
+  void numIntfIgnoredInc(IntfId intfId) { numIntfIgnoredIs(intfId, numIntfIgnored(intfId) + 1); }
+  void numIntfIpRcvdInc(IntfIpPair const& pair) { numIntfIpRcvdIs(pair, numIntfIpRcvd(pair) + 1); }
+  void numIntfIpSentInc(IntfIpPair const& pair) { numIntfIpSentIs(pair, numIntfIpSent(pair) + 1); }
+
+ protected:
+  using SimpleTxRxPktManager::SimpleTxRxPktManager;
+  bool shouldProcessPacket(RxPacketParser const& parser);  // counts and traces a refusal
+};
+
+template <class Family> class FamilyResponderBaseSm : public ResponderBaseSm {
+ public:
+  using Inputs = ResponderInputs<Family>;
+  Inputs const in;
+  explicit FamilyResponderBaseSm(Inputs inputs);  // throws Kuv::Errno without its namespace
+  Kovnet::Pkt::Ptr makeReply(Ptr<RxPacketParser> const& parser) override { return Family::makeReply(*parser); }
+
+ protected:
+  EthAddr replyMac(IntfId intfId) const override;
+};
+extern template class FamilyResponderBaseSm<ArpFamily>;
+extern template class FamilyResponderBaseSm<NdFamily>;
+
+class ArpResponderBaseSm : public FamilyResponderBaseSm<ArpFamily> {
+ public:
+  using FamilyResponderBaseSm::FamilyResponderBaseSm;
+  virtual void dumpArpResponderBaseSmDerived(Kovkit::DumpContext&, unsigned) const {}
+  void dump(Kovkit::DumpContext& context, unsigned indent) const override;
+};
+
+class NdResponderBaseSm : public FamilyResponderBaseSm<NdFamily> {
+ public:
+  using FamilyResponderBaseSm::FamilyResponderBaseSm;
+  virtual void dumpNdResponderBaseSmDerived(Kovkit::DumpContext&, unsigned) const {}
+  void dump(Kovkit::DumpContext& context, unsigned indent) const override;
+};
+
+}  // namespace Arp

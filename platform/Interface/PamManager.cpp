@@ -1,0 +1,82 @@
+#include "Interface/PamManager.h"
+
+#include <cstring>
+
+namespace Interface {
+using Kovnet::PacketSocket, Kovnet::Pam, Kovnet::Pkt;
+
+EthDevPamManager::EthDevPamManager(Inputs inputs) : in(std::move(inputs)) {
+  watch(in.pamDesiredIntfDir, &PamDesiredIntfDir::intfDesiredChanged, &EthDevPamManager::handleIntf);
+  watch(in.deviceIntfStatusDir, &DeviceIntfStatusDir::intfStatusAndDeviceNameChanged, &EthDevPamManager::handleIntf);
+}
+
+void EthDevPamManager::enabledIs(bool enabled) {
+  if (enabled == enabled_) return;
+  enabled_ = enabled;
+  socket_ = nullptr;
+  if (enabled) try {
+      socket_ = Pelmo::make<PacketSocket>(netNs(), PacketSocket::nothing);
+    } catch (Kuv::Errno const& failure) {
+      TRACE(1, "no packet access in {}: {}", netNs(), failure.what());
+    }
+  for (auto const& [intfId, desired] : in.pamDesiredIntfDir->intfDesired()) handleIntf(intfId);
+}
+
+void EthDevPamManager::handleIntf(IntfId intfId) {
+  U32 const ifIndex = in.deviceIntfStatusDir->intfStatusAndDeviceName(intfId).ifIndex;
+  if (!socket_ || ifIndex == 0 || !in.pamDesiredIntfDir->intfDesired(intfId)) {
+    in.ethDevPamCollection->intfPamDel(intfId);
+    return;
+  }
+  auto const present = in.ethDevPamCollection->intfPam(intfId);
+  if (present && present->ifIndex() == ifIndex) return;
+  in.ethDevPamCollection->intfPamIs(intfId, Pelmo::make<Pam>(socket_, ifIndex));
+}
+
+SimpleTxRxPktManager::SimpleTxRxPktManager(Ptr<DeviceIntfStatusDir const> deviceIntfStatusDir,
+                                           NamespaceName const& netNs, PacketSocket::Receive receive)
+    : deviceIntfStatusDir_(std::move(deviceIntfStatusDir)) {
+  if (receive == PacketSocket::nothing) return;
+  socket_ = Pelmo::make<PacketSocket>(netNs, receive);
+  packetFdIs({"packetFd"})->descriptorIs(socket_->descriptor());
+  watch(packetFd(), &Kuv::FileDescriptor::readable, &SimpleTxRxPktManager::handleReadable);
+  if (receive != PacketSocket::solicitations) return;
+
+  // The switch has not joined the groups of the addresses that it answers for.
+  watch(deviceIntfStatusDir_, &DeviceIntfStatusDir::intfStatusAndDeviceNameChanged,
+        &SimpleTxRxPktManager::handleDevice);
+  for (auto const& [intfId, device] : deviceIntfStatusDir_->intfStatusAndDeviceName()) handleDevice(intfId);
+}
+
+void SimpleTxRxPktManager::handleDestruction() {
+  if (packetFd()) packetFd()->descriptorIs(-1);
+  socket_ = nullptr;
+}
+
+void SimpleTxRxPktManager::handleDevice(IntfId intfId) {
+  if (U32 const ifIndex = deviceIntfStatusDir_->intfStatusAndDeviceName(intfId).ifIndex)
+    socket_->allMulticastIs(ifIndex);
+}
+
+void SimpleTxRxPktManager::handleReadable() {
+  constexpr int most = 64;  // the loop has other work, too
+  U32 ifIndex = 0;
+  for (int i = 0; i < most && socket_; ++i) {  // a frame may end this machine
+    auto const packet = socket_->receive(ifIndex);
+    if (!packet) return;
+    handleFrame(ifIndex, packet);
+  }
+}
+
+void SimpleTxRxPktManager::handleFrame(U32 ifIndex, Pkt::Ptr const& packet) {
+  auto const device = deviceIntfStatusDir_->intfStatusByIfIndex(ifIndex);
+  if (!device.intfStatus) return;
+  IntfId const intfId = device.intfStatus->intfId();
+  if (packet->toOtherHost()) {
+    auto const mac = replyMac(intfId);
+    if (mac.isZero() || std::memcmp(packet->bytes().data(), mac.b.data(), mac.b.size()) != 0) return;
+  }
+  handleRx(Pelmo::make<Pam>(socket_, ifIndex), intfId, packet);
+}
+
+}  // namespace Interface

@@ -1,0 +1,61 @@
+// How many neighbours the kernel keeps.
+//
+// The hardware tells how many neighbours fit into it and how fast packets for unknown ones arrive. From that come, for
+// each address family, the kernel's limits: gc_thresh3, the most it keeps (what the hardware takes, room for multicast
+// and other extra entries, and as many unresolved ones as a burst may bring), and gc_thresh2, from which on it clears
+// up. The IPv6 side also sets the limits of the route cache, which every VRF's namespace has for itself.
+#pragma once
+
+#include "Kuv/StateMachine.h"
+#include "Model/ArpConfig.h"
+#include "Model/Ip.h"
+
+namespace ArpKernel {
+using namespace Model;
+
+struct ArpTableSizeConst {
+  U8 dosRateFactor = 4;
+  U16 thresh2ExtraEntries = 1000;
+  U16 mcastExtraEntries = 1000;
+  float routeThreshFactor = 3.8F;
+  U8 routeSizeFactor = 4;
+  U16 defaultHwDosRate = 10000;  // when the hardware reports none
+  U32 maxHwDosRate = 50000;
+  U16 forcedGcFreeEntries = 1000;
+  KUV_VALUE(ArpTableSizeConst, dosRateFactor, thresh2ExtraEntries, mcastExtraEntries, routeThreshFactor,
+            routeSizeFactor, defaultHwDosRate, maxHwDosRate, forcedGcFreeEntries)
+};
+
+class ArpTableSizeSm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Ptr<Arp::Hardware::Status const> arpHardwareStatus;
+    ArpTableSizeConst arpTableSizeConst;
+    Ptr<Ip::AllVrfStatusLocal const> allVrfStatusLocal;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit ArpTableSizeSm(Inputs inputs);
+
+  KUV_ATTRIBUTE(U32, configuredArpTableSize)  // the last gc_thresh3 of each family
+  KUV_ATTRIBUTE(U32, configuredIp6NeighborTableSize)
+  KUV_ATTRIBUTE(U32, routeThresh)
+  KUV_ATTRIBUTE(U32, routeMax)
+
+  void handleArpTableSize();
+  void handleArpDosRate();
+  void handleIp6NeighborTableSize();
+  void handleIp6NeighborDosRate();
+  void handleNetworkNamespace(VrfName const& vrfName) const;  // the route cache's limits, into the VRF's namespace
+  void handleVrfAll() const;
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"ArpKernel", "ArpTableSizeSm"};
+  struct Thresholds {
+    U32 gc2, gc3, incomplete1, incomplete2;
+  };
+  Thresholds thresholds(U32 tableSize, U32 dosRate) const;
+  static void write(char const* family, Thresholds const& thresholds);
+  void handleVrf(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);
+};
+
+}  // namespace ArpKernel

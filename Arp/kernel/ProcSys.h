@@ -1,0 +1,13 @@
+// Neighbour settings of the kernel, in the network namespace that the thread is in.
+#pragma once
+
+#include "Kovnet/Types.h"
+
+namespace ArpKernel {
+using Pelmo::String;
+
+String getProcSysNetNeighPath(Kovnet::AddressFamily af, String const& device, String const& key);
+String readProc(String const& path);                      // without the line's end; empty after a failure
+bool writeProc(String const& path, String const& value);  // true: all of it was written
+
+}  // namespace ArpKernel

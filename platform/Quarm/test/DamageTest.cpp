@@ -1,0 +1,159 @@
+// Damaged files, and memory that is used up.
+#include <sys/mount.h>
+
+#include <fstream>
+#include <map>
+#include <set>
+#include <sstream>
+
+#include "Tables.h"
+
+namespace QuarmTest {
+namespace {
+
+constexpr std::uint64_t rows = 300;
+Fec rowOf(std::uint64_t id) { return fecOf(id, id, id % 40 ? id % 4 : 100); }
+
+struct Damage : testing::Test {
+  Ptr<Tables> writer(std::uint32_t capacity = 256) const {
+    auto const tables = Pelmo::make<Tables>();
+    tables->fec_.create(file, capacity);
+    return tables;
+  }
+  Ptr<Tables> reader() const {
+    auto const tables = Pelmo::make<Tables>();
+    tables->fec_.attach(file);
+    return tables;
+  }
+  Directory const directory;
+  String const file = directory.path + "/table.fec";
+};
+
+// Flips a bit, zeroes or scrambles a page, or cuts the end off.
+void damage(String& bytes, std::mt19937& random) {
+  auto const at = random() % bytes.size();
+  auto const page = at / 4096 * 4096, end = std::min(page + 4096, bytes.size());
+  switch (random() % 4) {
+    case 0: bytes[at] = static_cast<char>(bytes[at] ^ 1 << random() % 8); break;
+    case 1: std::fill(bytes.begin() + page, bytes.begin() + end, '\0'); break;
+    case 2: std::generate(bytes.begin() + page, bytes.begin() + end, std::ref(random)); break;
+    case 3: bytes.resize(at + 1); break;
+  }
+}
+
+TEST_F(Damage, IsNeverGivenOutAndTheRestIsKept) {
+  {
+    auto const tables = writer();
+    for (std::uint64_t id = 0; id < rows; ++id) tables->fecIs(rowOf(id));
+  }
+  std::ostringstream sound;
+  sound << std::ifstream(file).rdbuf();
+
+  std::mt19937 random(5);
+  std::size_t lost = 0;
+  for (int round = 0; round < 500; ++round) {
+    SCOPED_TRACE(round);
+    Pelmo::TraceCapture traces;
+    String bytes = sound.str();
+    for (auto places = random() % 3 + 1; places > 0; --places) damage(bytes, random);
+    std::ofstream(file).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+
+    std::set<std::uint64_t> readable, walked;
+    {
+      auto const tables = reader();
+      for (std::uint64_t id = 0; id < rows; ++id) {
+        Fec fec;
+        auto const found = tables->fecFind(id, fec);
+        ASSERT_NE(found, Found::no);
+        if (found == Found::unreadable) continue;
+        ASSERT_EQ(fec, rowOf(id));
+        readable.insert(id);
+      }
+      for (auto const& [id, fec] : tables->fec()) {
+        ASSERT_EQ(fec, rowOf(id));
+        walked.insert(id);
+      }
+      ASSERT_EQ(walked, readable);
+      ASSERT_EQ(readable.size() < rows, !traces.records.empty());
+      ASSERT_LE(traces.records.size(), 1u);
+    }
+    auto const tables = writer();
+    for (auto const id : readable) ASSERT_EQ(tables->fec(id), rowOf(id));
+    lost += rows - tables->fec().size();
+    for (std::uint64_t id = 0; id < rows; ++id) ASSERT_TRUE(tables->fecIs(rowOf(id)));
+    for (std::uint64_t id = 0; id < rows; ++id) ASSERT_EQ(tables->fec(id), rowOf(id));
+    ASSERT_EQ(tables->fec().size(), rows);
+  }
+  EXPECT_GT(lost, 0u);
+  EXPECT_LT(lost, 500 * rows / 2);
+}
+
+TEST_F(Damage, IsRepairedByTheWritingProcess) {
+  auto const tables = writer();
+  for (std::uint64_t id = 0; id < rows; ++id) tables->fecIs(rowOf(id));
+  auto const size = std::filesystem::file_size(file);
+  std::fstream(file).seekp(static_cast<std::streamoff>(size / 2)).write(String(8192, 'x').data(), 8192);
+
+  Pelmo::TraceCapture traces;
+  std::size_t unreadable = 0, left = 0;
+  for (std::uint64_t id = 0; id < rows; ++id) {
+    Fec fec;
+    auto const found = tables->fecFind(id, fec);
+    unreadable += found == Found::unreadable;
+    left += found == Found::yes;
+  }
+  EXPECT_GT(unreadable, 0u);
+  EXPECT_EQ(traces.records.size(), 1u);
+  EXPECT_EQ(tables->fec().size(), left);
+  for (std::uint64_t id = 0; id < rows; ++id) EXPECT_TRUE(tables->fecIs(rowOf(id)));
+  EXPECT_EQ(reader()->fec().size(), rows);
+}
+
+TEST_F(Damage, RowsWithOtherFieldsAreNoTable) {
+  writer()->fecIs(rowOf(1));
+  auto const other = Pelmo::make<Tables>();
+  other->host_.attach(file);
+  EXPECT_EQ(other->host().size(), 0u);
+  Host host;
+  EXPECT_EQ(other->host_.find({0, 1}, host), Found::no);
+  Pelmo::TraceCapture traces;
+  other->host_.create(file, 256);
+  EXPECT_EQ(traces.records.size(), 1u);
+  EXPECT_TRUE(other->hostIs({{0, 1}, 1}));
+  EXPECT_FALSE(reader()->fecHas(1));
+}
+
+TEST_F(Damage, AFullMemoryRefusesWritesAndLosesNothing) {
+  ASSERT_EQ(mount("tables", directory.path.c_str(), "tmpfs", 0, "size=2m"), 0) << "run it in the sandbox";
+  {
+    auto const tables = writer();
+    std::map<std::uint64_t, Fec> wanted;
+    std::mt19937 random(6);
+    std::size_t refused = 0;
+    for (std::uint64_t id = 0; refused < 1000; ++id) {
+      auto const fec = fecOf(id, id, random() % 100);
+      if (tables->fecIs(fec)) {
+        wanted.emplace(id, fec);
+      } else {
+        ++refused;
+      }
+    }
+    for (auto& [id, fec] : wanted) {  // no longer than before
+      fec.via.resize(fec.via.size() / 2);
+      ASSERT_TRUE(tables->fecIs(fec));
+    }
+    for (std::uint64_t id = 0; !wanted.empty(); ++id) {
+      if (!wanted.contains(id)) continue;
+      ASSERT_EQ(tables->fecDel(id), wanted[id]);
+      wanted.erase(id);
+      if (id % 100) continue;
+      for (auto const& [other, fec] : wanted) ASSERT_EQ(tables->fec(other), fec);
+    }
+    EXPECT_TRUE(tables->fec().empty());
+    for (std::uint64_t id = 0; id < 100; ++id) EXPECT_TRUE(tables->fecIs(rowOf(id)));
+  }
+  EXPECT_EQ(umount(directory.path.c_str()), 0);
+}
+
+}  // namespace
+}  // namespace QuarmTest

@@ -1,6 +1,7 @@
 #include "AgentBase/AgentBase.h"
 
 #include "AgentBase/Paths.h"
+#include "AgentBase/ShowCommand.h"
 
 namespace Cell {
 Pelmo::String path(Pelmo::String const& path, unsigned cell) { return Kuv::format("cell/{}/{}", cell, path); }
@@ -111,6 +112,7 @@ Runner::Runner(Ptr<CAgent> agent) : agent_(std::move(agent)), mounted_(Kuv::acti
 void Runner::mountsComplete(Statehub::MountStatus status) { agent_->doMountsComplete(status, agent_->entityManager()); }
 
 void Runner::handleDestruction() {
+  Agent::agentCommandRequestDirSm()->agentCommandCallbackDelAll();  // nobody may ask an agent that is going
   agent_->doCleanup();
   agent_ = nullptr;
 }

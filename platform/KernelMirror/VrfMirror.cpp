@@ -1,0 +1,236 @@
+#include "KernelMirror/VrfMirror.h"
+
+#include <linux/if_addr.h>
+#include <net/if.h>
+
+#include "Model/Virtual.h"
+
+namespace Mirror {
+
+struct Address {
+  Kovnet::KernelAddress kernel;
+  unsigned pass;
+};
+
+struct Device {
+  VrfMirror* vrf = nullptr;
+  IntfId intfId = {};  // empty: its name is not an interface's
+  Kovnet::KernelLink kernel = {};
+  U32 changeCount = 0;
+  unsigned pass = 0;
+  std::vector<Address> addresses = {};
+  std::set<IpGenPrefix> connected = {};  // its routes
+};
+
+namespace {
+constexpr U32 shownFlags = IFF_UP | IFF_RUNNING;  // others turn without a meaning for neighbours
+
+// A host's own address connects it to nobody, and link-local ones are on every link.
+bool connects(IpGenPrefix const& prefix) { return !prefix.isHost() && !prefix.ipGenAddr().isLinkLocal(); }
+}  // namespace
+
+Shared::Shared(AgentBase::Services const& services, int receiveBuffer)
+    : services(services),
+      receiveBuffer(receiveBuffer),
+      interfaces(services.stateDatabase),
+      vrfIdMap(services.sharedMemory, "vrf/vrfIdMapStatus"),
+      nsMap(services.sharedMemory, "kni/global/nsMap"),
+      neighbors(services.sharedMemory, "kni/global/arpIntfStatus", {{"arpEntry", 262144}, {"neighborEntry", 131072}}),
+      vrfNames(entityAt<Vrf::VrfIdMap::NameToIdMapWrapper>(services.stateDatabase, Cell::path("vrf/vrfNameStatus", 0))),
+      fibReady(entityAt<Kuv::Dir>(services.stateDatabase, Cell::path("routing/fibReady", 0))),
+      l3Config(entityAt<L3::Config>(services.stateDatabase, "l3/config")) {
+  vrfIds_["default"] = 0;
+}
+
+VrfId Shared::vrfIdOf(VrfName const& vrf) { return vrfIds_.emplace(vrf, U32(vrfIds_.size())).first->second; }
+
+U32 Shared::nsIdOf(NamespaceName const& ns) const { return ns == NamespaceName::defaultNamespace() ? 0 : ++lastNsId_; }
+
+std::size_t VrfMirror::Hash::operator()(Neighbor const& neighbor) const {
+  auto const& bytes = neighbor.addr.bytes().b;
+  std::string_view const text(reinterpret_cast<char const*>(bytes.data()), bytes.size());
+  return std::hash<std::string_view>()(text) + neighbor.ifIndex * 0x9E3779B97F4A7C15;
+}
+
+VrfMirror::VrfMirror(Inputs inputs)
+    : in(std::move(inputs)),
+      vrfId_(in.shared->vrfIdOf(in.name)),
+      nsId_(in.shared->nsIdOf(in.ns)),
+      rows_(in.shared->services.sharedMemory, "kni/ns/" + in.ns + "/status"),
+      routes_(in.shared->services.sharedMemory, in.name, in.shared->l3Config->fecMode(), in.shared->lastFecId) {
+  try {
+    publish();
+  } catch (...) {
+    withdraw();
+    throw;
+  }
+}
+
+VrfMirror::~VrfMirror() = default;
+
+void VrfMirror::publish() {
+  auto& shared = *in.shared;
+  shared.vrfIdMap->vrfIs({vrfId_, in.name});
+  shared.vrfNames->nameToIdMapIs()->vrfNameToIdIs(in.name, vrfId_);
+  feed_.emplace(in.ns, static_cast<Sink&>(*this), shared.receiveBuffer);
+  kernelIs({.name = in.ns})->descriptorIs(feed_->descriptor());
+  watch(kernel(), &Kuv::FileDescriptor::readable, &VrfMirror::readable);
+
+  auto const ready = Pelmo::make<TormelReady::FibReady>();
+  ready->vrfReadyIs(true);
+  shared.fibReady->entityPtrIs(in.name, ready);
+  shared.nsMap->nsMapIs({{in.ns}, nsId_});
+}
+
+void VrfMirror::withdraw() {
+  auto& shared = *in.shared;
+  if (kernel()) kernel()->descriptorIs(-1);
+  feed_.reset();
+  shared.fibReady->entityPtrDel(in.name);
+  while (!neighbors_.empty()) neighborDel(neighbors_.begin()->first);
+  while (!devices_.empty()) deviceDel(devices_.begin()->first);
+  shared.vrfNames->nameToIdMapIs()->vrfNameToIdDel(in.name);
+  shared.vrfIdMap->vrfDel(vrfId_);
+  shared.nsMap->nsMapDel({in.ns});
+}
+
+void VrfMirror::passEnds() {
+  for (auto next = neighbors_.begin(); next != neighbors_.end();) {
+    auto const each = next++;
+    if (each->second != pass_) neighborDel(each->first);
+  }
+  for (auto next = devices_.begin(); next != devices_.end();) {
+    auto& [ifIndex, device] = *next++;
+    if (device.pass != pass_) {
+      deviceDel(ifIndex);
+    } else if (std::erase_if(device.addresses, [this](auto& address) { return address.pass != pass_; })) {
+      interfaceIs(device);
+    }
+  }
+  if (pass_ == 1) return;
+  for (auto& [ifIndex, device] : devices_) {
+    ++device.changeCount;
+    rowIs(device);
+  }
+}
+
+// ---- devices
+
+void VrfMirror::link(Kovnet::KernelLink const& link, bool present) {
+  if (!present) return deviceDel(link.ifIndex);
+  auto& device = devices_.try_emplace(link.ifIndex, Device{this}).first->second;
+  nameIs(device, IntfId(link.deviceName));
+  if ((link.flags ^ device.kernel.flags) & IFF_RUNNING) ++device.changeCount;
+  device.kernel = link;
+  device.pass = pass_;
+  rowIs(device);
+  interfaceIs(device);
+}
+
+void VrfMirror::deviceDel(U32 ifIndex) {
+  auto const device = devices_.find(ifIndex);
+  if (device == devices_.end()) return;
+  nameIs(device->second, IntfId());
+  rows_->interfaceDel(ifIndex);
+  devices_.erase(device);
+}
+
+void VrfMirror::rowIs(Device const& device) {
+  auto const& kernel = device.kernel;
+  rows_->interfaceIs({kernel.ifIndex, kernel.deviceName, kernel.flags & shownFlags, device.changeCount, kernel.mac});
+}
+
+void VrfMirror::address(Kovnet::KernelAddress const& address, bool present) {
+  auto const device = devices_.find(address.ifIndex);
+  if (device == devices_.end()) return;
+  auto& all = device->second.addresses;
+  std::erase_if(all, [&](auto& known) { return !present && known.kernel.addr == address.addr; });
+  if (present) {
+    auto const known =
+        std::find_if(all.begin(), all.end(), [&](auto& known) { return known.kernel.addr == address.addr; });
+    auto& place = known == all.end() ? all.emplace_back() : *known;
+    place = {address, pass_};
+  }
+  interfaceIs(device->second);
+}
+
+// ---- interfaces
+
+void VrfMirror::nameIs(Device& device, IntfId intfId) {
+  auto& named = in.shared->named;
+  if (intfId == device.intfId) return;
+  if (device.intfId != IntfId()) {
+    auto const place = named.find(device.intfId);
+    auto const wasInterface = place->second.front() == &device;
+    std::erase(place->second, &device);
+    if (wasInterface) interfaceDel(device);
+    if (place->second.empty()) {
+      named.erase(place);
+    } else if (wasInterface) {
+      auto& next = *place->second.front();
+      next.vrf->interfaceIs(next);
+    }
+  }
+  device.intfId = intfId;
+  if (intfId != IntfId()) named[intfId].push_back(&device);
+}
+
+void VrfMirror::interfaceIs(Device& device) {
+  if (device.intfId == IntfId() || in.shared->named[device.intfId].front() != &device) return;
+  bool const up = device.kernel.flags & IFF_UP;
+  Interface interface {
+    .intfId = device.intfId, .vrf = in.name, .vrfId = vrfId_, .deviceName = device.kernel.deviceName,
+    .running = bool(device.kernel.flags & IFF_RUNNING), .mac = device.kernel.mac, .addresses = {}
+  };
+  std::set<IpGenPrefix> connected;
+  for (auto const& address : device.addresses) {
+    if (address.kernel.flags & IFA_F_TENTATIVE) continue;
+    interface.addresses.push_back(address.kernel.addr);
+    IpGenPrefix const prefix(address.kernel.addr.addr(), address.kernel.addr.len());
+    if (up && connects(prefix)) connected.insert(prefix);
+  }
+  in.shared->interfaces.is(interface);
+  connectedAre(device, std::move(connected));
+}
+
+void VrfMirror::interfaceDel(Device& device) {
+  connectedAre(device, {});
+  in.shared->interfaces.del(device.intfId);
+}
+
+// The kernel drops the IPv4 route of a device that is taken down without a word, so routes follow from the addresses.
+void VrfMirror::connectedAre(Device& device, std::set<IpGenPrefix> prefixes) {
+  device.connected.swap(prefixes);
+  for (auto const& old : prefixes) {
+    if (!device.connected.contains(old)) routes_.del(old, device.intfId);
+  }
+  for (auto const& prefix : device.connected) {
+    if (!prefixes.contains(prefix)) routes_.is(prefix, device.intfId);
+  }
+}
+
+// ---- neighbours
+
+void VrfMirror::neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) {
+  Neighbor const key{neighbor.ifIndex, neighbor.addr};
+  if (!present) return neighborDel(key);
+  neighbors_[key] = pass_;
+  auto const& rows = in.shared->neighbors;
+  if (neighbor.addr.isV4()) {
+    rows->arpEntryIs({{neighbor.ifIndex, neighbor.addr.v4Addr(), nsId_}, neighbor.mac, neighbor.isStatic});
+  } else {
+    rows->neighborEntryIs({{neighbor.ifIndex, neighbor.addr.v6Addr(), nsId_}, neighbor.mac, neighbor.isStatic});
+  }
+}
+
+void VrfMirror::neighborDel(Neighbor neighbor) {
+  if (!neighbors_.erase(neighbor)) return;
+  auto const& rows = in.shared->neighbors;
+  if (neighbor.addr.isV4()) {
+    rows->arpEntryDel({neighbor.ifIndex, neighbor.addr.v4Addr(), nsId_});
+  } else {
+    rows->neighborEntryDel({neighbor.ifIndex, neighbor.addr.v6Addr(), nsId_});
+  }
+}
+
+}  // namespace Mirror

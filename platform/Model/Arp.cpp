@@ -14,7 +14,9 @@
 
 namespace Arp {
 
-InputConfigEntry InputConfigVrf::afEntry(InputConfigKey const& key) const { return key.addr.isV6() ? ipv6(key) : ipv4(key); }
+InputConfigEntry InputConfigVrf::afEntry(InputConfigKey const& key) const {
+  return key.addr.isV6() ? ipv6(key) : ipv4(key);
+}
 
 void InputConfigVrf::afEntryDynamicIs(InputConfigKey const& key, EthAddr const& ethAddr, ArpSource source,
                                       QuickRefreshTime time) {
@@ -29,7 +31,8 @@ void InputConfigVrf::afEntryDynamicIs(InputConfigKey const& key, EthAddr const& 
 }
 
 String Table::ArpEntry::quarmString() const {
-  return Kuv::format("[{},{},{}]{},static {},{}", key.vrfId, key.intfId, key.addr, ethAddr, isStatic ? "Y" : "N", source);
+  return Kuv::format("[{},{},{}]{},static {},{}", key.vrfId, key.intfId, key.addr, ethAddr, isStatic ? "Y" : "N",
+                     source);
 }
 
 Config::Config() { arpManagerConfigIs(); }
@@ -177,8 +180,8 @@ class ArpFileLogger::Run {
       for (; *entry_ != nullptr; ++*entry_) {
         if (text.size() >= sliceBytes) return true;
         auto const& entry = (**entry_).second;
-        text +=
-            collection.intfId().stringValue() + " " + entry.ipGenAddr.stringValue() + " " + entry.ethAddr.stringValue() + "\n";
+        text += collection.intfId().stringValue() + " " + entry.ipGenAddr.stringValue() + " " +
+                entry.ethAddr.stringValue() + "\n";
       }
     }
     return false;

@@ -1,9 +1,9 @@
 // Neighbour cache files: who wants one written or read, and the writer.
 //
-// A request is an entry under the file's path; how it ended is told in Status. ArpFileLogger writes neighbours to the file in
-// slices on later turns of the loop: first a line with the version, then a line for each neighbour. It fills a new file beside
-// the old one and renames it at the end, so a reader finds the old file or the new one, whole. It keeps the collections of its
-// run, so the caller may take them out and fill new ones at once.
+// A request is an entry under the file's path; how it ended is told in Status. ArpFileLogger writes neighbours to the
+// file in slices on later turns of the loop: first a line with the version, then a line for each neighbour. It fills a
+// new file beside the old one and renames it at the end, so a reader finds the old file or the new one, whole. It keeps
+// the collections of its run, so the caller may take them out and fill new ones at once.
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -14,7 +14,15 @@ namespace Arp {
 namespace File {
 using namespace Model;
 
-enum class Mode : U8 { fileLog, fileRestore, fileLogArp, fileRestoreArp, fileLogNeighbor, fileRestoreNeighbor, fileRestoreZdu };
+enum class Mode : U8 {
+  fileLog,
+  fileRestore,
+  fileLogArp,
+  fileRestoreArp,
+  fileLogNeighbor,
+  fileRestoreNeighbor,
+  fileRestoreZdu
+};
 
 enum class ErrorCode : U8 { none, restored = 2, outOfTime = 3 };
 

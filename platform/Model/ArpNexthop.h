@@ -1,7 +1,8 @@
 // Next hops that other agents want resolved.
 //
-// Each client has a table of requests, named after the last part of its path. It asks again for the same next hop by raising
-// triggerResolution. "aggOpIntfId" and "rib" name a MonitoredNexthop::Input::Status and the ClientConfig that it becomes.
+// Each client has a table of requests, named after the last part of its path. It asks again for the same next hop by
+// raising triggerResolution. "aggOpIntfId" and "rib" name a MonitoredNexthop::Input::Status and the ClientConfig that
+// it becomes.
 #pragma once
 
 #include "Model/Model.h"

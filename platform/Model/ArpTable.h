@@ -1,8 +1,9 @@
 // Neighbours: what is configured, what is asked of the kernel, and what the agent publishes.
 //
-// Every writer of configured neighbours has an InputConfig; its own source counts, whatever its entries say, and source 0
-// contributes nothing. The input pipeline ranks them into one InputStatus. Whoever takes an interface's last entry out of that
-// removes the interface, too. Table::Status is the agent's main product: the neighbours of all VRFs, in shared memory.
+// Every writer of configured neighbours has an InputConfig; its own source counts, whatever its entries say, and source
+// 0 contributes nothing. The input pipeline ranks them into one InputStatus. Whoever takes an interface's last entry
+// out of that removes the interface, too. Table::Status is the agent's main product: the neighbours of all VRFs, in
+// shared memory.
 #pragma once
 
 #include "Model/Model.h"

@@ -1,8 +1,8 @@
 // Routes and forwarding entries, as the forwarding agents publish them.
 //
-// A route names a forwarding entry (FEC) by its id, and the entry has the vias: next hop and interface. A route without a use
-// here (isInvalid) counts as none, and so does the default value of a look-up. Connected routes stand in tables of their own
-// with the interfaces they are reached through.
+// A route names a forwarding entry (FEC) by its id, and the entry has the vias: next hop and interface. A route without
+// a use here (isInvalid) counts as none, and so does the default value of a look-up. Connected routes stand in tables
+// of their own with the interfaces they are reached through.
 #pragma once
 
 #include "Model/Model.h"

@@ -34,8 +34,8 @@ void KniIntfStatusManager::forget(String const& device, IntfId id) {
   if (deviceToNameHas(device) && deviceToName(device) == id) deviceToNameDel(device);
 }
 
-// Makes the interface's entries in both collections what they should be. The one by index comes first, so that who watches
-// the other finds both up to date.
+// Makes the interface's entries in both collections what they should be. The one by index comes first, so that who
+// watches the other finds both up to date.
 void KniIntfStatusManager::join(IntfId id) {
   auto const& dir = *in.deviceIntfStatusDir;
   DeviceIntfStatusDir::IntfStatusAndDeviceName now;

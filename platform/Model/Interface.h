@@ -1,11 +1,12 @@
 // The switch's interfaces, and which kernel device each of them is.
 //
 // An interface status names its device. The device exists while the kernel has an interface of that name in the VRF's
-// namespace, and may come back with another index. KniIntfStatusManager joins the two for one namespace: an interface is in the
-// device directory exactly while its status names a device that the kernel has there. What did not change is told to nobody.
+// namespace, and may come back with another index. KniIntfStatusManager joins the two for one namespace: an interface
+// is in the device directory exactly while its status names a device that the kernel has there. What did not change is
+// told to nobody.
 //
-// The three status directories hold the same objects. A device name is unique on the switch, so neither the local directory
-// nor the filter by namespace has an effect of its own.
+// The three status directories hold the same objects. A device name is unique on the switch, so neither the local
+// directory nor the filter by namespace has an effect of its own.
 #pragma once
 
 #include "Model/KernelNetInfo.h"
@@ -37,7 +38,8 @@ struct AllIntfStatusDir : Kuv::Entity {
 
 struct AllIntfStatusLocalDir : AllIntfStatusDir {};
 
-// KniIntfStatusManager -> managers, ArpKernelIntfSm, ArpRestore, NetlinkHelper, both announcement machines, Pam managers
+// KniIntfStatusManager -> managers, ArpKernelIntfSm, ArpRestore, NetlinkHelper, both announcement machines, Pam
+// managers
 struct DeviceIntfStatusDir : Kuv::Entity {
   struct IntfStatusAndDeviceName {
     Ptr<IntfStatus const> intfStatus;

@@ -20,7 +20,8 @@ template <class Status, class Intf> void fileUnder(VrfName const& vrfName, Statu
   if (!vrfName.empty()) interfaces(*vrfs(status).is(vrfName, {})).set(intf->intfId(), intf);
 }
 
-template <class Intf, class Status> Ptr<Intf> filedIs(Status& status, IntfId id, Ptr<L3::Intf::Status const> const& l3Status) {
+template <class Intf, class Status>
+Ptr<Intf> filedIs(Status& status, IntfId id, Ptr<L3::Intf::Status const> const& l3Status) {
   auto intf = interfaces(status).get(id);
   if (!intf) {
     intf = Pelmo::make<Intf>();

@@ -1,12 +1,12 @@
 // VRFs and their life, and the addresses of interfaces.
 //
-// A VRF appears in this order: its entry, its network namespace, state active; its id may come before or after. On the way out
-// the state leaves active first.
+// A VRF appears in this order: its entry, its network namespace, state active; its id may come before or after. On the
+// way out the state leaves active first.
 //
-// The status of an interface has its addresses: the first one is the active one, the others are secondary. It stands in the
-// whole collection and, while it has a VRF, as the same object in the VRF's; a VRF has an entry while it has an interface.
-// Writers therefore use l3IntfIs, which gets or makes the status and files it, and l3IntfDel. Every layer-3 interface is in the
-// configuration, also one with IPv6 only: requests that name just an interface find its VRF there.
+// The status of an interface has its addresses: the first one is the active one, the others are secondary. It stands in
+// the whole collection and, while it has a VRF, as the same object in the VRF's; a VRF has an entry while it has an
+// interface. Writers therefore use l3IntfIs, which gets or makes the status and files it, and l3IntfDel. Every layer-3
+// interface is in the configuration, also one with IPv6 only: requests that name just an interface find its VRF there.
 #pragma once
 
 #include "Model/Vrf.h"

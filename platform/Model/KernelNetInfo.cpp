@@ -44,7 +44,8 @@ void ArpIntfStatusManagerRoot::release(U32 nsId) {
   if (auto const known = dir(nsId); known && !known->wanted && known->neighbors == 0) dirDel(nsId);
 }
 
-template <class Neighbors, class Key> void ArpIntfStatusManagerRoot::handleNeighbor(Neighbors const& table, Key const& key) {
+template <class Neighbors, class Key>
+void ArpIntfStatusManagerRoot::handleNeighbor(Neighbors const& table, Key const& key) {
   Neighbor<decltype(key.addr)> row;
   auto const found = table.find(key, row);
   if (found == Found::unreadable) return;

@@ -1,14 +1,15 @@
 // The kernel's interfaces and neighbours, and how to find them.
 //
-// The mirror writes what the kernel holds into tables: a namespace's interfaces by their index, and the neighbours of all
-// namespaces. The default namespace has the id 0 and a row in the map of namespaces, too. Two machines turn the tables into
-// what others look up and watch:
+// The mirror writes what the kernel holds into tables: a namespace's interfaces by their index, and the neighbours of
+// all namespaces. The default namespace has the id 0 and a row in the map of namespaces, too. Two machines turn the
+// tables into what others look up and watch:
 //
 // Root finds an interface by its device name. It follows renames; of two rows with one name the later one counts.
 //
-// ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a neighbour counts
-// its entry up, so its watchers hear of it, and the table says the same by then. The directory of an interface stays while the
-// namespace's lives, empty or not: with it gone its watchers would miss a removal and keep the neighbour for ever.
+// ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a
+// neighbour counts its entry up, so its watchers hear of it, and the table says the same by then. The directory of an
+// interface stays while the namespace's lives, empty or not: with it gone its watchers would miss a removal and keep
+// the neighbour for ever.
 #pragma once
 
 #include <map>

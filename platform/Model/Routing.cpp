@@ -173,7 +173,8 @@ void routeTrack(AttachedRouteKey const& key, char const* event, std::source_loca
   String function = where.function_name();  // "void Arp::AttachedRouteManager::routeIs(...)"
   function.erase(std::min(function.find('('), function.size()));
   function.erase(0, function.rfind(' ') + 1);
-  TRACE(0, "ns={} epoch={} id=0 {}:{} {}", control->getContextForTrace(), control->epoch, function, where.line(), event);
+  TRACE(0, "ns={} epoch={} id=0 {}:{} {}", control->getContextForTrace(), control->epoch, function, where.line(),
+        event);
 }
 
 namespace RouteSummary {

@@ -1,15 +1,15 @@
 // Host routes and connected routes: tables, tries over them, and what follows from them.
 //
-// A trie answers which route covers a prefix. It is a set of prefixes and the number of routes of each length: a look-up cuts
-// the prefix to each length in use, the longest first, which are few in practice. Every added, changed and removed route is
-// announced as changedRoute: first the trie changes, then its watchers are told, then the next route follows. Where nothing
-// covers the prefix the answer is the family's null prefix, which readers ignore.
+// A trie answers which route covers a prefix. It is a set of prefixes and the number of routes of each length: a
+// look-up cuts the prefix to each length in use, the longest first, which are few in practice. Every added, changed and
+// removed route is announced as changedRoute: first the trie changes, then its watchers are told, then the next route
+// follows. Where nothing covers the prefix the answer is the family's null prefix, which readers ignore.
 //
-// In a TrieGen the default prefix is always a node, route or not. So an uncovered address matches 0.0.0.0/0 or ::/0, and
-// neighbours without a route are filed there until one comes.
+// In a TrieGen the default prefix is always a node, route or not. So an uncovered address matches 0.0.0.0/0 or ::/0,
+// and neighbours without a route are filed there until one comes.
 //
-// Builders mirror every row of their table into a trie, whatever its type, and are ready from their constructor on, over an
-// empty or a missing table too.
+// Builders mirror every row of their table into a trie, whatever its type, and are ready from their constructor on,
+// over an empty or a missing table too.
 #pragma once
 
 #include <map>
@@ -256,7 +256,8 @@ struct RouteTrackControl {
 extern RouteTrackControl routeTrackControlAnchor;
 extern RouteTrackControl const* routeTrackControl;  // null: off
 // Traces the event when it is of the tracked host. Called just before the table changes.
-void routeTrack(AttachedRouteKey const& key, char const* event, std::source_location where = std::source_location::current());
+void routeTrack(AttachedRouteKey const& key, char const* event,
+                std::source_location where = std::source_location::current());
 
 // ArpAttachedRouteSm -> clients
 namespace RouteSummary {
@@ -276,14 +277,10 @@ struct PriorityCount {
  private:
   U32& of(RoutePriority priority) {
     switch (priority) {
-      case routePriorityLow:
-        return low;
-      case routePriorityMedium:
-        return medium;
-      case routePriorityHigh:
-        return high;
-      default:
-        return unspecified;
+      case routePriorityLow: return low;
+      case routePriorityMedium: return medium;
+      case routePriorityHigh: return high;
+      default: return unspecified;
     }
   }
 };

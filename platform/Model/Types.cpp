@@ -12,8 +12,9 @@ template <class... Tables> struct Known {
   Known() { (Kuv::typeIs<Tables>(), ...); }
 };
 Known<Arp::CacheCapacity::StatusDir, Arp::ProactiveArp::ClientConfig, Arp::ProactiveArp::OpIntfIdClientConfig,
-      Arp::Table::Status, KernelNetInfo::ArpIntfStatus, KernelNetInfo::NsIdMap, KernelNetInfo::Status, Quarm::Bridging::Status,
-      Quarm::Fib::ConnectedAndUnderRouteStatus, Quarm::Fib::RouteStatus, Quarm::Fib6::ConnectedAndUnderRouteStatus,
-      Quarm::Fib6::RouteStatus, Quarm::FibGen::ForwardingStatus, Routing::AttachedRouteStatus,
-      Routing::ConnectedRouteLeakStatus, Routing::RouteSummary::AllVrfRouteSummary, Vrf::VrfIdMap::Status> const known;
+      Arp::Table::Status, KernelNetInfo::ArpIntfStatus, KernelNetInfo::NsIdMap, KernelNetInfo::Status,
+      Quarm::Bridging::Status, Quarm::Fib::ConnectedAndUnderRouteStatus, Quarm::Fib::RouteStatus,
+      Quarm::Fib6::ConnectedAndUnderRouteStatus, Quarm::Fib6::RouteStatus, Quarm::FibGen::ForwardingStatus,
+      Routing::AttachedRouteStatus, Routing::ConnectedRouteLeakStatus, Routing::RouteSummary::AllVrfRouteSummary,
+      Vrf::VrfIdMap::Status> const known;
 }  // namespace

@@ -8,8 +8,8 @@ using Interface::AllIntfStatusDir, Interface::DeviceIntfStatusDir, Interface::In
 
 IntfId const ethernet1("Ethernet1"), ethernet2("Ethernet2");
 
-// A namespace's kernel interfaces, the switch's interface statuses, and the directory that joins them. Whoever watches the
-// directory by interface must find both of its collections equal to what the kernel has.
+// A namespace's kernel interfaces, the switch's interface statuses, and the directory that joins them. Whoever watches
+// the directory by interface must find both of its collections equal to what the kernel has.
 struct KniIntfStatusManagerTest : testing::Test {
   Ptr<AllIntfStatusDir> const intfs = Pelmo::make<AllIntfStatusDir>();
   Ptr<KernelNetInfo::Status> const kernel = Pelmo::make<KernelNetInfo::Status>();

@@ -5,6 +5,17 @@
 namespace Interface {
 using Kovnet::PacketSocket, Kovnet::Pam, Kovnet::Pkt;
 
+namespace {
+Ptr<PacketSocket> openIn(NamespaceName const& ns) {
+  try {
+    return Pelmo::make<PacketSocket>(ns, PacketSocket::nothing);
+  } catch (Kuv::Errno const& failure) {
+    TRACE(1, "no packet access in {}: {}", ns, failure.what());
+    return {};
+  }
+}
+}  // namespace
+
 EthDevPamManager::EthDevPamManager(Inputs inputs) : in(std::move(inputs)) {
   watch(in.pamDesiredIntfDir, &PamDesiredIntfDir::intfDesiredChanged, &EthDevPamManager::handleIntf);
   watch(in.deviceIntfStatusDir, &DeviceIntfStatusDir::intfStatusAndDeviceNameChanged, &EthDevPamManager::handleIntf);
@@ -13,12 +24,7 @@ EthDevPamManager::EthDevPamManager(Inputs inputs) : in(std::move(inputs)) {
 void EthDevPamManager::enabledIs(bool enabled) {
   if (enabled == enabled_) return;
   enabled_ = enabled;
-  socket_ = nullptr;
-  if (enabled) try {
-      socket_ = Pelmo::make<PacketSocket>(netNs(), PacketSocket::nothing);
-    } catch (Kuv::Errno const& failure) {
-      TRACE(1, "no packet access in {}: {}", netNs(), failure.what());
-    }
+  socket_ = enabled ? openIn(netNs()) : nullptr;
   for (auto const& [intfId, desired] : in.pamDesiredIntfDir->intfDesired()) handleIntf(intfId);
 }
 

@@ -90,9 +90,7 @@ bool KernelFeed::dump(U16 type) {
   auto* const header = mnl_nlmsg_put_header(request);
   header->nlmsg_type = type;
   header->nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
-  mnl_nlmsg_put_extra_header(header, type == RTM_GETLINK   ? sizeof(ifinfomsg)
-                                     : type == RTM_GETADDR ? sizeof(ifaddrmsg)
-                                                           : sizeof(ndmsg));
+  mnl_nlmsg_put_extra_header(header, sizeof(rtgenmsg));  // all families
   if (send(queries_.get(), request, header->nlmsg_len, 0) < 0) throw Kuv::Errno(errno, "send");
 
   for (bool whole = true;;) {
@@ -101,9 +99,13 @@ bool KernelFeed::dump(U16 type) {
     for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
          next = mnl_nlmsg_next(next, &left)) {
       if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole = false;
-      if (next->nlmsg_type == NLMSG_DONE) return whole;
-      if (next->nlmsg_type == NLMSG_ERROR) throw Kuv::Errno(-headerOf<nlmsgerr>(next).error, "netlink dump");
-      message(next);
+      if (next->nlmsg_type != NLMSG_DONE && next->nlmsg_type != NLMSG_ERROR) {
+        message(next);
+        continue;
+      }
+      int const result = headerOf<int>(next);  // both begin with it
+      if (result < 0) throw Kuv::Errno(-result, "netlink dump");
+      return whole;
     }
   }
 }

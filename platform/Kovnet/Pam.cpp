@@ -79,8 +79,8 @@ void PacketSocket::allMulticastIs(U32 ifIndex) {
   packet_mreq request{};
   request.mr_ifindex = ifIndex;
   request.mr_type = PACKET_MR_ALLMULTI;
-  setsockopt(socket_.get(), SOL_PACKET, PACKET_ADD_MEMBERSHIP, &request,
-             sizeof request);  // fails when the device has gone
+  // Fails when the device has gone.
+  setsockopt(socket_.get(), SOL_PACKET, PACKET_ADD_MEMBERSHIP, &request, sizeof request);
 }
 
 RawTxPam::RawTxPam(String name)

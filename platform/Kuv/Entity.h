@@ -531,17 +531,17 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
 // Accessors cost the compiler nothing until they are called.
 #define KUV_LAZY template <int = 0>
 
-#define KUV_ATTRIBUTE(Type, x, ...)                               \
-  KUV_DECLARED(x)                                                 \
-  Kuv::Attribute<Type> x##_ __VA_OPT__({Type(__VA_ARGS__)});      \
-  KUV_LAZY Type x() const { return x##_.get(); }                  \
-  KUV_LAZY void x##Is(Type value) { x##_.set(std::move(value)); } \
-  template <class N = Type>                                       \
-  requires std::unsigned_integral<N> N x##Inc(N by = 1) {         \
-    N const value = x##_.get() + by;                              \
-    x##_.set(value);                                              \
-    return value;                                                 \
-  }                                                               \
+#define KUV_ATTRIBUTE(Type, x, ...)                                             \
+  KUV_DECLARED(x)                                                               \
+  Kuv::Attribute<Type> x##_ __VA_OPT__({Type(__VA_ARGS__)});                    \
+  KUV_LAZY Type x() const { return x##_.get(); }                                \
+  KUV_LAZY void x##Is(Type value) { x##_.set(std::move(value)); }               \
+  template <class N = Type>                                                     \
+  requires std::unsigned_integral<N> N x##Inc(std::type_identity_t<N> by = 1) { \
+    N const value = x##_.get() + by;                                            \
+    x##_.set(value);                                                            \
+    return value;                                                               \
+  }                                                                             \
   Kuv::Signal<Type const&> const& x##Changed() const { return x##_.changed; }
 
 #define KUV_MAP(Key, Value, x, ...)                                                     \

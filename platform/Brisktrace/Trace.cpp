@@ -208,6 +208,7 @@ void writeTrace(TraceSite const& site, std::string_view text, Argument const* ar
   auto const* const slash = std::strrchr(site.file, '/');
   auto line = fmt::format("{} {} {}:{} {} {} {}\n", timeText(), site.level, slash ? slash + 1 : site.file, site.line,
                           className, where.function, message);
+  std::replace(line.begin(), line.end() - 1, '\n', ' ');  // a message is one line
   if (site.level <= getDebugHandler(scope.handler).level && !capture) {
     [[maybe_unused]] auto const written = ::write(STDERR_FILENO, line.data(), line.size());
   }

@@ -30,7 +30,6 @@ void AllVrfDir::doVrfAdd(L3::VrfName const& vrfName, Kuv::Ptr<KernelNetInfo::Sta
 
 void AllVrfDir::doVrfDel(L3::VrfName const& vrfName) {
   TRACE(8, "for vrf {}", vrfName);
-  if (!vrfToNsHas(vrfName)) return;
   auto const ns = vrfToNs(vrfName);
   nsToVrfDel(ns);
   vrfToNsDel(vrfName);

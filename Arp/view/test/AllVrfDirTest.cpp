@@ -119,9 +119,9 @@ TEST(AllVrfDir, NothingIsLeftOfVrfsThatHaveGone) {
       make<Ip6IntfStatusSm>({.ip6Status = make<Ip6::Status>(), .routerAdvtStatus = make<RouterAdvt::Status>()});
   auto const ready = make<FibReady>();
   auto const tries = make<TrieReadyStatus>();
-  auto const comeAndGo = [&] {
+  auto const comeAndGo = [&](String const& names) {
     for (int i = 0; i < 100; ++i) {
-      auto const name = "vrf" + std::to_string(i);
+      auto const name = names + std::to_string(i);
       IntfId const port("Ethernet" + std::to_string(i));
       s.vrfs->vrfIs(name)->networkNamespaceIs(name);
       s.add(name);
@@ -134,7 +134,7 @@ TEST(AllVrfDir, NothingIsLeftOfVrfsThatHaveGone) {
       tries->triesPerVrfIs(make<TrieContext>({.vrfName = name, .outputState4 = {}, .outputState6 = {}}));
     }
     for (int i = 0; i < 100; ++i) {
-      auto const name = "vrf" + std::to_string(i);
+      auto const name = names + std::to_string(i);
       views->delArpIpConfig(name);
       views4->delArpIpStatus(name);
       views6->delArpIp6Status(name);
@@ -146,9 +146,9 @@ TEST(AllVrfDir, NothingIsLeftOfVrfsThatHaveGone) {
       s.vrfs->vrfDel(name);
     }
   };
-  comeAndGo();
+  comeAndGo("red");
   auto const before = allocations;
-  comeAndGo();
+  comeAndGo("tan");
   EXPECT_EQ(allocations, before);
 }
 

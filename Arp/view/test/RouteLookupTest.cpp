@@ -155,7 +155,9 @@ TEST(MakeArpFec, TakesTheFirst600Vias) {
       std::any_of(traces.records.begin(), traces.records.end(), [](auto const& record) { return record.level == 1; }));
 }
 
+// The neighbour 10.0.0.5 on Ethernet1, covered by 10.0.0.0/16, and one via of that route.
 TYPED_TEST(RouteLookup, TellsWhetherTheRouteNeedsTheNeighbor) {
+  auto const *port = "Ethernet1", *other = "Ethernet2";
   struct Entry {
     char const *intf, *prefix;
     std::uint32_t matchLength = 16;
@@ -163,65 +165,46 @@ TYPED_TEST(RouteLookup, TellsWhetherTheRouteNeedsTheNeighbor) {
   };
   struct {
     char const* name;
-    char const *viaIntf, *viaHop;
-    bool hostRoute;
-    std::vector<Entry> config;
     bool required;
+    char const *viaIntf, *viaHop;  // null: a next hop of no family
+    bool hostRoute = false;
+    std::vector<Entry> hostInject = {};
   } const cases[] = {
-      {"any host on the interface", "Ethernet1", "0.0.0.0", false, {}, true},
-      {"a via without family", "Ethernet1", nullptr, false, {}, true},
-      {"the next hop of a host route", "Ethernet1", "10.0.0.5", true, {}, true},
-      {"the next hop of a network", "Ethernet1", "10.0.0.5", false, {}, false},
-      {"another next hop", "Ethernet1", "10.0.0.6", true, {}, false},
-      {"another interface", "Ethernet2", "10.0.0.5", true, {}, false},
-      {"any host on another interface", "Ethernet2", "0.0.0.0", false, {}, false},
-      {"injected", "Ethernet2", "10.0.0.5", true, {{"Ethernet1", "10.0.0.0/8"}}, true},
-      {"injected on another interface", "Ethernet2", "10.0.0.5", true, {{"Ethernet2", "10.0.0.0/8"}}, false},
-      {"injected elsewhere", "Ethernet2", "10.0.0.5", true, {{"Ethernet1", "11.0.0.0/8"}}, false},
-      {"injected for routes of another length",
-       "Ethernet2",
-       "10.0.0.5",
-       true,
-       {{"Ethernet1", "10.0.0.0/8", 24}},
-       false},
-      {"injected, the route as preferred",
-       "Ethernet2",
-       "10.0.0.5",
-       true,
-       {{"Ethernet1", "10.0.0.0/8", 16, 200}},
-       false},
-      {"injected everywhere", "Ethernet2", "10.0.0.5", true, {{"Ethernet1", "0.0.0.0/0"}}, true},
-      {"the longer prefix counts",
-       "Ethernet2",
-       "10.0.0.5",
-       true,
-       {{"Ethernet1", "0.0.0.0/0", 24}, {"Ethernet1", "10.0.0.0/8"}},
-       true},
-      {"the longer prefix counts against it",
-       "Ethernet2",
-       "10.0.0.5",
-       true,
-       {{"Ethernet1", "0.0.0.0/0"}, {"Ethernet1", "10.0.0.0/8", 24}},
-       false},
+      {"any host on the interface", true, port, "0.0.0.0"},
+      {"a via without family", true, port, nullptr},
+      {"the next hop of a host route", true, port, "10.0.0.5", true},
+      {"the next hop of a network", false, port, "10.0.0.5"},
+      {"another next hop", false, port, "10.0.0.6", true},
+      {"another interface", false, other, "10.0.0.5", true},
+      {"any host on another interface", false, other, "0.0.0.0"},
+      {"injected", true, other, "10.0.0.5", true, {{port, "10.0.0.0/8"}}},
+      {"injected on another interface", false, other, "10.0.0.5", true, {{other, "10.0.0.0/8"}}},
+      {"injected elsewhere", false, other, "10.0.0.5", true, {{port, "11.0.0.0/8"}}},
+      {"injected below other routes", false, port, "10.0.0.5", false, {{port, "10.0.0.0/8", 24}}},
+      {"as preferred as the route", false, port, "10.0.0.5", false, {{port, "10.0.0.0/8", 16, 200}}},
+      {"injected everywhere", true, port, "10.0.0.5", false, {{port, "0.0.0.0/0"}}},
+      {"the default counts last", true, port, "10.0.0.5", false, {{port, "0.0.0.0/0", 24}, {port, "10.0.0.0/8"}}},
+      {"and not even then", false, port, "10.0.0.5", false, {{port, "0.0.0.0/0"}, {port, "10.0.0.0/8", 24}}},
+      {"the first of two counts", true, port, "10.0.0.5", false, {{port, "10.0.0.0/8"}, {port, "10.0.0.0/24", 24}}},
   };
-  IntfIp const neighbor{IntfId("Ethernet1"), address<TypeParam>("10.0.0.5")};
+  IntfIp const neighbor{IntfId(port), address<TypeParam>("10.0.0.5")};
   RouteInfoOf<TypeParam> info;
   info.prefix = family<TypeParam>("10.0.0.0/16");
   info.route.preference = 200;
-  for (auto const& [name, viaIntf, viaHop, hostRoute, config, required] : cases) {
+  for (auto const& [name, required, viaIntf, viaHop, hostRoute, entries] : cases) {
     for (bool const backwards : {false, true}) {
       SCOPED_TRACE(name);
-      auto entries = config;
-      if (backwards) std::reverse(entries.begin(), entries.end());
+      auto inserted = entries;
+      if (backwards) std::reverse(inserted.begin(), inserted.end());
       auto const hostInject = Pelmo::make<HostInject::HostInjectConfig>();
-      for (auto const& [intf, prefix, matchLength, preference] : entries) {
+      for (auto const& [intf, prefix, matchLength, preference] : inserted) {
         hostInject->configIs({{IntfId(intf), family<TypeParam>(prefix)}, matchLength, preference});
       }
       auto const hop = viaHop ? address<TypeParam>(viaHop) : IpGenAddr();
       EXPECT_EQ(isArpEntryRequired(neighbor, info, IntfId(viaIntf), hop, hostRoute, hostInject), required);
     }
   }
-  EXPECT_FALSE(isArpEntryRequired(neighbor, info, IntfId("Ethernet2"), {}, false, {}));
+  EXPECT_FALSE(isArpEntryRequired(neighbor, info, IntfId(other), {}, false, {}));
 }
 
 }  // namespace

@@ -122,6 +122,13 @@ Birth::Birth(Member* home, Entry const* entry) {
 }
 Birth::~Birth() { birthHome = nullptr; }
 
+namespace {
+Ptr<Entity> bear(ChildWanted const& wanted, Member* home, Entry const* entry = nullptr) {
+  Birth const birth(home, entry);
+  return wanted.make(wanted.inputs);
+}
+}  // namespace
+
 void leave(Entity& child) {
   Ptr<Entity> const hold(&child);
   if (child.machine_) child.end();
@@ -153,7 +160,7 @@ void refuseNull(char const* collection) { throw std::invalid_argument(collection
 
 Kuv::Tree childTree(Entity const* child) { return child ? child->tree() : Kuv::Tree(); }
 
-Ptr<Entity> childTreeIs(Entity* child, Kuv::Tree const& change, Ptr<Entity> (*make)()) {
+Ptr<Entity> childTreeIs(Entity* child, Kuv::Tree const& change, Maker make) {
   if (!child && !make) refuse(change);
   Ptr<Entity> const made = child ? nullptr : make();
   (child ? child : made.get())->treeIs(change);
@@ -253,6 +260,10 @@ Member::Member(Entity* owner, char const* name)
   if (owner) owner->lastMember_ = this;
 }
 
+Collection::Collection(Impl::EntryType const& type) : entries_(Pelmo::make<Impl::Entries>(type)) {}
+Collection::Collection(Entity* owner, char const* name, Impl::EntryType const& type)
+    : Member(owner, name), entries_(Pelmo::make<Impl::Entries>(type)) {}
+
 Collection::~Collection() {
   if (entries_->type.child) {
     for (auto* entry = entries_->first(); entry; entry = entries_->next(entry))
@@ -282,9 +293,24 @@ Impl::Cursor Collection::remove(void const* key) {
   return removed;
 }
 
-void Collection::childIs(Impl::Entry* entry) {
+Ptr<Entity> Collection::childIs(Impl::Entry const& place, Impl::ChildWanted const& wanted) {
   auto const& type = entries_->type;
-  Ptr<Entity> const holdOwner(owner()), child(type.child(entry));
+  auto const* const key = type.key(&place);
+  Ptr<Entity> const holdOwner(owner());
+  if (auto const* const there = entries_->find(key)) {
+    if (Ptr<Entity> const child = type.child(there); wanted.keep(*child)) return child;
+  }
+  remove(key);
+  auto const child = Impl::bear(wanted, this, &place);
+  childPut(key, child);
+  return child;
+}
+
+void Collection::childPut(void const* key, Ptr<Entity> child) {
+  if (!child) return void(remove(key));
+  auto const& type = entries_->type;
+  auto* const entry = type.entryFor(key, *child);
+  Ptr<Entity> const holdOwner(owner());
   while (entries_->find(type.key(entry))) remove(type.key(entry));
   if (Impl::isOver(*owner())) {
     Impl::leave(*child);
@@ -292,6 +318,14 @@ void Collection::childIs(Impl::Entry* entry) {
   }
   Impl::adopt(*child, this, entry);
   place(entry);
+}
+
+void Collection::childPartIs(Impl::Entry const& place, Tree const& part, Impl::Maker make) {
+  auto const& type = entries_->type;
+  auto const* const key = type.key(&place);
+  if (part.kind == Tree::Kind::nothing) return void(remove(key));
+  auto const* const there = entries_->find(key);
+  if (auto const made = Impl::childTreeIs(there ? type.child(there) : nullptr, part, make)) childPut(key, made);
 }
 
 void Collection::delAll() {
@@ -354,6 +388,56 @@ void Collection::release() {
     entries_->remove(entry);
     Impl::leave(*entries_->type.child(entry));
   }
+}
+
+ChildBase::~ChildBase() {
+  if (child_) Impl::forsake(*child_);
+}
+
+Ptr<Entity> ChildBase::childIs(Impl::ChildWanted const& wanted) {
+  Ptr<Entity> const holdOwner(owner());
+  if (auto const child = child_; child && wanted.keep(*child)) return child;
+  childDel();
+  auto const child = Impl::bear(wanted, this);
+  childPut(child);
+  return child;
+}
+
+void ChildBase::childPut(Ptr<Entity> child) {
+  Ptr<Entity> const holdOwner(owner());
+  childDel();
+  if (!child) return;
+  if (Impl::isOver(*owner())) return Impl::leave(*child);
+  Impl::adopt(*child, this);
+  child_ = child;
+  tell(nullptr);
+}
+
+Ptr<Entity> ChildBase::childDel() {
+  Ptr<Entity> const holdOwner(owner());
+  Ptr<Entity> old;
+  old.swap(child_);
+  if (!old) return old;
+  Impl::leave(*old);
+  tell(old.get());
+  return old;
+}
+
+Tree ChildBase::tree() const { return Impl::childTree(child_.get()); }
+
+void ChildBase::treeIs(Tree const& change) {
+  if (change.kind == Tree::Kind::nothing) return void(childDel());
+  if (auto const made = Impl::childTreeIs(child_.get(), change, maker())) childPut(made);
+}
+
+void ChildBase::endMachines() {
+  if (child_) Impl::endMachines(*child_);
+}
+
+void ChildBase::release() {
+  Ptr<Entity> child;
+  child.swap(child_);
+  if (child) Impl::leave(*child);
 }
 
 }  // namespace Kuv

@@ -60,7 +60,8 @@ struct EntryType {  // what the tree must know of its entries
   void const* (*key)(Entry const* entry);
   void const* (*value)(Entry const* entry);  // of null: the default value
   void (*destroy)(Entry* entry);
-  Entity* (*child)(Entry const* entry) = nullptr;  // owned children
+  Entity* (*child)(Entry const* entry) = nullptr;  // of owned children, as is the next
+  Entry* (*entryFor)(void const* key, Entity& child) = nullptr;
 };
 
 // The entries of one collection, in the order of their keys.
@@ -106,6 +107,7 @@ template <class E> void destroy(Entry* entry) { delete static_cast<E*>(entry); }
 template <class K, class T> Entity* childOf(Entry const* entry) {
   return static_cast<ValueEntry<K, Ptr<T>> const*>(entry)->value.get();
 }
+using Maker = Ptr<Entity> (*)();  // null: a child that is not made without inputs
 template <class T> Ptr<Entity> makeChild() { return Pelmo::make<T>(); }
 
 // The position of a walk. It holds the entry in hand and its collection.
@@ -131,6 +133,14 @@ class Cursor {
   Entry const* at_;
 };
 
+// A child that is to be there: what it is made from, how, and whether the one there may stay.
+struct ChildWanted {
+  void* inputs;  // null: none
+  Ptr<Entity> (*make)(void* inputs);
+  bool (*keeps)(Entity& child, void* inputs);  // null: it always may
+  bool keep(Entity& child) const { return !keeps || keeps(child, inputs); }
+};
+
 struct NoInputs {};
 template <class T> struct InputsType { using Type = NoInputs; };
 template <class T>
@@ -153,7 +163,7 @@ void endMachines(Entity& child);   // a machine, or the machines in another enti
 bool isOver(Entity const& owner);  // an ended machine keeps no further children
 Tree childTree(Entity const* child);
 // Merges into the child; when there is none, gives a new one, complete before anybody hears of it.
-Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Ptr<Entity> (*make)());
+Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Maker make);
 [[noreturn]] void refuseNull(char const* collection);
 template <class V> void wantValue(V const& value, char const* collection) {
   if constexpr (isPtr<V>) {
@@ -305,9 +315,8 @@ template <class K, class V = void, class Shown = V> class Walk {
 // What maps, sets and owned children have in common, whatever they hold.
 class Collection : public Member {
  public:
-  explicit Collection(Impl::EntryType const& type) : entries_(Pelmo::make<Impl::Entries>(type)) {}
-  Collection(Entity* owner, char const* name, Impl::EntryType const& type)
-      : Member(owner, name), entries_(Pelmo::make<Impl::Entries>(type)) {}
+  explicit Collection(Impl::EntryType const& type);
+  Collection(Entity* owner, char const* name, Impl::EntryType const& type);
   ~Collection() override;
   void delAll();
 
@@ -323,7 +332,10 @@ class Collection : public Member {
   virtual Impl::Entry* entryOf(Tree const& member) const;      // sets: an entry of its own
   void place(Impl::Entry* entry, Impl::Entry* old = nullptr);  // takes the entry over, and tells
   Impl::Cursor remove(void const* key);                        // gives the entry removed, and tells
-  void childIs(Impl::Entry* entry);                            // the same for an owned child
+  // The same for owned children; place has the key, and is the child's name until it has its own entry.
+  Ptr<Entity> childIs(Impl::Entry const& place, Impl::ChildWanted const& wanted);
+  void childPut(void const* key, Ptr<Entity> child);
+  void childPartIs(Impl::Entry const& place, Tree const& part, Impl::Maker make);
 
   Ptr<Impl::Entries> const entries_;
 };
@@ -362,9 +374,9 @@ template <class K, class V> class Map : public Collection {
   Entry* find(K const& key) const { return static_cast<Entry*>(entries_->find(&key)); }
   void fire(void const* const* what) const override { changed.fire(what); }
   void partIs(String const& name, Tree const& part) override {
-    K key{};
-    Impl::fromText(name, &key, valueType<K>);
+    K const key = fromText<K>(name);
     if (part.kind == Tree::Kind::nothing) return void(remove(&key));
+    if constexpr (Impl::isPtr<V>) Impl::refuse(part);  // an entity that stands elsewhere
     V value = get(key);
     valueType<V>.read(part, &value);
     set(key, std::move(value));
@@ -405,26 +417,27 @@ template <class K> class Set : public Collection {
 };
 
 namespace Impl {
-// The child stays: its inputs are equal, or it takes on the new ones.
-template <class T> bool keeps(T& child, InputsOf<T>& inputs) {
-  if constexpr (std::is_same_v<InputsOf<T>, NoInputs>) {
-    return true;
-  } else if constexpr (requires { child.inputsIs(std::move(inputs)); }) {
+template <class T> bool keeps(Entity& entity, void* inputsOf) {
+  auto& child = static_cast<T&>(entity);
+  auto& inputs = *static_cast<InputsOf<T>*>(inputsOf);
+  if constexpr (requires { child.inputsIs(std::move(inputs)); }) {
     if (!(child.in == inputs)) child.inputsIs(std::move(inputs));
     return true;
   } else {
     return child.in == inputs;
   }
 }
-template <class T> Ptr<T> bear(InputsOf<T>& inputs, Member* home, Entry const* entry = nullptr) {
-  Birth const birth(home, entry);
+template <class T> Ptr<Entity> makeFrom(void* inputs) {
+  return Pelmo::make<T>(std::move(*static_cast<InputsOf<T>*>(inputs)));
+}
+template <class T> ChildWanted wanted(InputsOf<T>& inputs) {
   if constexpr (std::is_same_v<InputsOf<T>, NoInputs>) {
-    return Pelmo::make<T>();
+    return {nullptr, [](void*) { return makeChild<T>(); }, nullptr};
   } else {
-    return Pelmo::make<T>(std::move(inputs));
+    return {&inputs, &makeFrom<T>, &keeps<T>};
   }
 }
-template <class T> constexpr Ptr<Entity> (*maker())() {
+template <class T> constexpr Maker maker() {
   if constexpr (std::is_same_v<InputsOf<T>, NoInputs> && std::is_default_constructible_v<T>) {
     return &makeChild<T>;
   } else {
@@ -433,57 +446,41 @@ template <class T> constexpr Ptr<Entity> (*maker())() {
 }
 }  // namespace Impl
 
-template <class T> class Child : public Attribute<Ptr<T>> {
+// One owned child, whatever it is.
+class ChildBase : public Member {
  public:
-  Child() = default;
-  Child(Entity* owner, char const* name) : Attribute<Ptr<T>>(owner, name) {}
-  ~Child() override {
-    if (this->value_) Impl::forsake(*this->value_);
-  }
-
-  void set(Ptr<T>) = delete;
-  Ptr<T> is(InputsOf<T> inputs) {
-    Ptr<Entity> const owner(this->owner());
-    if (Ptr<T> child = this->value_; child && Impl::keeps(*child, inputs)) return child;
-    del();
-    auto child = Impl::bear<T>(inputs, this);
-    put(child);
-    return child;
-  }
-  void put(Ptr<T> child) {  // one made elsewhere
-    Ptr<Entity> const owner(this->owner());
-    del();
-    if (!child) return;
-    if (Impl::isOver(*owner)) return Impl::leave(*child);
-    Impl::adopt(*child, this);
-    this->value_ = child;
-    this->changed(Ptr<T>());
-  }
-  Ptr<T> del() {
-    Ptr<Entity> const owner(this->owner());
-    Ptr<T> old;
-    old.swap(this->value_);
-    if (!old) return old;
-    Impl::leave(*old);
-    this->changed(old);
-    return old;
-  }
+  ~ChildBase() override;
 
  protected:
-  Tree tree() const override { return Impl::childTree(this->value_.get()); }
-  void treeIs(Tree const& change) override {
-    if (change.kind == Tree::Kind::nothing) return void(del());
-    if (auto const made = Impl::childTreeIs(this->value_.get(), change, Impl::maker<T>()))
-      put(static_cast<T*>(made.get()));
-  }
-  void endMachines() override {
-    if (this->value_) Impl::endMachines(*this->value_);
-  }
-  void release() override {
-    Ptr<T> child;
-    child.swap(this->value_);
-    if (child) Impl::leave(*child);
-  }
+  ChildBase() = default;
+  using Member::Member;
+  Ptr<Entity> childIs(Impl::ChildWanted const& wanted);
+  void childPut(Ptr<Entity> child);
+  Ptr<Entity> childDel();
+  virtual void tell(Entity* old) const = 0;
+  virtual Impl::Maker maker() const = 0;
+
+  Tree tree() const override;
+  void treeIs(Tree const& change) override;
+  void endMachines() override;
+  void release() override;
+  Ptr<Entity> child_;
+};
+
+template <class T> class Child : public ChildBase {
+ public:
+  Child() = default;
+  Child(Entity* owner, char const* name) : ChildBase(owner, name) {}
+
+  Ptr<T> get() const { return static_cast<T*>(child_.get()); }
+  Ptr<T> is(InputsOf<T> inputs) { return static_cast<T*>(childIs(Impl::wanted<T>(inputs)).get()); }
+  void put(Ptr<T> child) { childPut(std::move(child)); }  // one made elsewhere
+  Ptr<T> del() { return static_cast<T*>(childDel().get()); }
+  Signal<Ptr<T> const&> changed;
+
+ protected:
+  void tell(Entity* old) const override { changed(static_cast<T*>(old)); }
+  Impl::Maker maker() const override { return Impl::maker<T>(); }
 };
 
 template <class K, class T> class Children : public Map<K, Ptr<T>> {
@@ -497,33 +494,31 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
   Walk<K, Ptr<T>, Ptr<T const>> walkConst() const { return Walk<K, Ptr<T>, Ptr<T const>>(this->entries_); }
 
   Ptr<T> is(K const& key, InputsOf<T> inputs) {
-    Ptr<Entity> const owner(this->owner());
-    if (Ptr<T> child = this->get(key); child && Impl::keeps(*child, inputs)) return child;
-    Impl::KeyEntry<K> const place(key);  // its name, until it has its own entry
-    this->remove(&place.key);
-    auto child = Impl::bear<T>(inputs, this, &place);
-    put(place.key, child);
-    return child;
+    Impl::KeyEntry<K> const place(key);
+    return static_cast<T*>(this->childIs(place, Impl::wanted<T>(inputs)).get());
   }
-  void put(K const& key, Ptr<T> child) {  // one made elsewhere
-    if (!child) return void(this->remove(&key));
-    if constexpr (requires { child->kuvKey = key; }) child->kuvKey = key;
-    this->childIs(new Entry(key, std::move(child)));
-  }
+  void put(K const& key, Ptr<T> child) { this->childPut(&key, std::move(child)); }  // one made elsewhere
 
  protected:
   void partIs(String const& name, Tree const& part) override {
-    K key{};
-    Impl::fromText(name, &key, valueType<K>);
-    if (part.kind == Tree::Kind::nothing) return void(this->remove(&key));
-    if (auto const made = Impl::childTreeIs(this->get(key).get(), part, Impl::maker<T>()))
-      put(key, static_cast<T*>(made.get()));
+    this->childPartIs(Impl::KeyEntry<K>(fromText<K>(name)), part, Impl::maker<T>());
   }
 
  private:
-  static constexpr Impl::EntryType type{&valueType<K>,       &valueType<Ptr<T>>,        &Impl::compareEntry<K>,
-                                        &Impl::keyOf<K>,     &Impl::valueOf<K, Ptr<T>>, &Impl::destroy<Entry>,
-                                        &Impl::childOf<K, T>};
+  static Impl::Entry* entryFor(void const* keyOf, Entity& entity) {
+    auto const& key = *static_cast<K const*>(keyOf);
+    auto& child = static_cast<T&>(entity);
+    if constexpr (requires { child.kuvKey = key; }) child.kuvKey = key;
+    return new Entry(key, &child);
+  }
+  static constexpr Impl::EntryType type{&valueType<K>,
+                                        &valueType<Ptr<T>>,
+                                        &Impl::compareEntry<K>,
+                                        &Impl::keyOf<K>,
+                                        &Impl::valueOf<K, Ptr<T>>,
+                                        &Impl::destroy<Entry>,
+                                        &Impl::childOf<K, T>,
+                                        &entryFor};
 };
 
 }  // namespace Kuv

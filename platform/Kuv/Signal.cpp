@@ -51,6 +51,10 @@ void drop(Watcher& watcher) {
   if (list) list->drop(watcher);
 }
 
+SignalBase::~SignalBase() {
+  if (watchers_) watchers_->close();
+}
+
 Ptr<Watcher> SignalBase::add(Ptr<Watcher> watcher) const {
   if (!watchers_) watchers_ = Pelmo::make<Watchers>();
   watchers_->add(*watcher);

@@ -51,9 +51,7 @@ class SignalBase {
   SignalBase() = default;
   SignalBase(SignalBase const&) = delete;
   SignalBase& operator=(SignalBase const&) = delete;
-  ~SignalBase() {
-    if (watchers_) watchers_->close();
-  }
+  ~SignalBase();
 
   bool watched() const { return watchers_ != nullptr; }
   void fire(void const* const* what) const;  // a pointer for each argument

@@ -1,0 +1,353 @@
+// The whole road of a configured neighbour: written into the state database at one end, found through the look-up
+// helper and seen by a watcher of its VRF's view at the other.
+#include <gtest/gtest.h>
+
+#include "Arp/input/InputRoot.h"
+
+namespace {
+using namespace Arp;
+using namespace Arp::Input;
+
+IntfId const none, ethernet1("Ethernet1"), ethernet2("Ethernet2");
+IpGenAddr const address("10.0.0.9");
+EthAddr const mac("02:00:00:00:00:01"), otherMac("02:00:00:00:00:02");
+
+// What a manager hears of its VRF: each entry that comes, changes or goes.
+struct Viewer : Kuv::StateMachine {
+  struct Inputs {
+    Ptr<InputPerAfVrf const> view;
+  } const in;
+  explicit Viewer(Inputs inputs) : in(std::move(inputs)) {
+    watch(in.view, &InputPerAfVrf::configChanged, &Viewer::handleConfig);
+    watch(in.view->config(), &ConfigPerAfVrf::afEntryChanged, &Viewer::handleEntry);
+  }
+  void handleConfig(Ptr<ConfigPerAfVrf const> const& old) {
+    ASSERT_TRUE(in.view->config());
+    unwatch(old);
+    watch(in.view->config(), &ConfigPerAfVrf::afEntryChanged, &Viewer::handleEntry);
+    for (auto const& [key, entry] : in.view->config()->afEntry()) heard.push_back("new " + key.addr.stringValue());
+    if (old->afEntry().empty()) return;
+    heard.push_back("all gone");
+  }
+  void handleEntry(InputConfigKey const& key, InputConfigEntry const& old) {
+    auto const what = !in.view->config()->afEntryHas(key) ? "gone " : old == InputConfigEntry() ? "new " : "changed ";
+    heard.push_back(what + key.addr.stringValue());
+  }
+  std::vector<String> heard;
+  std::vector<String> take() { return std::exchange(heard, {}); }
+};
+using Heard = std::vector<String>;
+
+// Plays the agent core.
+struct Pipeline : testing::Test {
+  Ptr<Kuv::Dir> const writers = Pelmo::make<Kuv::Dir>(), local = Pelmo::make<Kuv::Dir>();
+  Ptr<InputStatus> const status = Pelmo::make<InputStatus>();
+  Ptr<InputConfig> const proxy = Pelmo::make<InputConfig>(), resolution = Pelmo::make<InputConfig>();
+  Ptr<L3::Intf::StatusDir> const intfs = Pelmo::make<L3::Intf::StatusDir>();
+  Ptr<Lib::NeighborResolution::Config::SourceRoot> const neighbors =
+      Pelmo::make<Lib::NeighborResolution::Config::SourceRoot>();
+  Ptr<ReadyStatus> ready;
+  Ptr<Root> root;
+
+  Pipeline() {
+    proxy->sourceIs(93);
+    resolution->sourceIs(190);
+    local->entityPtrIs("proxy", Ptr<Kuv::Entity>(proxy));
+    local->entityPtrIs("neighborResolution", Ptr<Kuv::Entity>(resolution));
+    Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
+  }
+  ~Pipeline() override { Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = {}; }
+
+  void create() {
+    ready = Pelmo::make<ReadyStatus>();
+    root = Pelmo::make<Root>({writers, local, status, proxy, intfs, neighbors, resolution, ready});
+  }
+  void start() {
+    create();
+    rest();
+    ASSERT_TRUE(ready->ready());
+    for (auto const* vrf : {"red", "blue"}) root->makeVrf(vrf);
+  }
+  static void rest() { Kuv::activityManager().pass(1); }
+
+  Ptr<InputConfig> writer(String const& name, U8 source) {
+    auto const config = Pelmo::make<InputConfig>();
+    config->sourceIs(source);
+    writers->entityPtrIs(name, Ptr<Kuv::Entity>(config));
+    return config;
+  }
+  // What stands at the address, by interface: "-:3 Ethernet1:190". The index and the look-up helper say the same.
+  String at(String const& vrf, IpGenAddr const& addr = address) const {
+    String all;
+    auto const views = addr.isV4() ? root->inputPerAfIp4() : root->inputPerAfIp6();
+    auto const view = views->vrf(vrf);
+    auto const indexed = view->addressIntfs()->address(addr);
+    std::size_t entries = 0;
+    for (auto const& [key, entry] : view->config()->afEntry()) {
+      if (key.addr != addr) continue;
+      ++entries;
+      EXPECT_TRUE(indexed && indexed->intfsHas(key.intfId));
+      EXPECT_EQ(root->configLookupHelper()->fromVrfConfigKey(vrf, key), entry);
+      all += (all.empty() ? "" : " ") + (key.isEmpty() ? "-" : key.intfId.stringValue()) + ":" +
+             entry.source.stringValue();
+    }
+    EXPECT_EQ(indexed ? indexed->intfs().size() : 0, entries);
+    return all;
+  }
+};
+
+InputConfigEntry entry(U8 source, IntfId intf = none, IpGenAddr const& addr = address, ArpType type = 0) {
+  return {.addr = addr, .intfId = intf, .ethAddr = mac, .source = source, .type = type};
+}
+
+TEST_F(Pipeline, ANeighbourIsWhereItsInterfaceIs) {
+  intfs->intfStatusIs(ethernet1)->vrfIs("red");
+  neighbors->interfaceIs(ethernet1)->v4NeighborIs(address, mac);
+  start();
+  EXPECT_EQ(root->configLookupHelper()->fromVrfIpIntfId("red", address, ethernet1), entry(190, ethernet1));
+
+  intfs->intfStatus(ethernet1)->vrfIs("blue");
+  rest();
+  EXPECT_EQ(at("red") + "/" + at("blue"), "/Ethernet1:190");
+  intfs->intfStatusDel(ethernet1);
+  rest();
+  EXPECT_EQ(at("red") + "/" + at("blue"), "/");
+  intfs->intfStatusIs(ethernet1)->vrfIs("red");
+  rest();
+  EXPECT_EQ(at("red") + "/" + at("blue"), "Ethernet1:190/");
+
+  auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
+  neighbors->interface(ethernet1)->v4NeighborIs(address, otherMac);
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.9"});
+}
+
+TEST_F(Pipeline, AWriterCountsWhileItHasASource) {
+  start();
+  auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
+  auto const config = writer("w", 50);
+  config->vrfIs("red")->ipv4Is(entry(50));
+  rest();
+  EXPECT_EQ(at("red"), "-:50");
+  config->sourceIs(0);
+  rest();
+  EXPECT_EQ(at("red"), "");
+  config->sourceIs(50);
+  rest();
+  EXPECT_EQ(at("red"), "-:50");
+  writers->entityPtrDel("w");
+  rest();
+  EXPECT_EQ(at("red"), "");
+
+  viewer->take();
+  writer("short", 51)->vrfIs("red")->ipv4Is(entry(51));
+  writers->entityPtrDel("short");
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{});
+}
+
+TEST_F(Pipeline, TheBestEntriesOfAnAddressStand) {
+  struct Entry {
+    char type;  // permanent or dynamic
+    U8 source;
+    IntfId intf;
+  };
+  struct {
+    char const* what;
+    std::vector<Entry> entries;       // the winner first
+    char const *v4, *v6, *v4Without;  // what stands; without the winner
+  } const table[] = {
+      {"permanent before dynamic", {{'p', 3, none}, {'d', 9, none}}, "-:3", "-:3", "-:9"},
+      {"then the greater source", {{'d', 9, none}, {'d', 3, none}}, "-:9", "-:9", "-:3"},
+      {"no interface before one of the same source",
+       {{'p', 3, none}, {'p', 3, ethernet1}},
+       "-:3",
+       "-:3 Ethernet1:3",
+       "Ethernet1:3"},
+      {"an interface that is preferred",
+       {{'p', 3, ethernet1}, {'d', 9, none}},
+       "Ethernet1:3",
+       "-:9 Ethernet1:3",
+       "-:9"},
+      {"several interfaces",
+       {{'p', 3, ethernet1}, {'d', 9, ethernet2}},
+       "Ethernet1:3 Ethernet2:9",
+       "Ethernet1:3 Ethernet2:9",
+       "Ethernet2:9"},
+      {"blocked, and blocking",
+       {{'p', 3, ethernet1}, {'d', 5, none}, {'d', 5, ethernet2}},
+       "Ethernet1:3",
+       "-:5 Ethernet1:3 Ethernet2:5",
+       "-:5"},
+  };
+  start();
+  IpGenAddr const v6("fd00::9");
+  for (auto const& row : table) {
+    SCOPED_TRACE(row.what);
+    auto const write = [&](Entry const& e, bool there) {
+      auto const name = "writer" + std::to_string(e.source);
+      auto config = boost::dynamic_pointer_cast<InputConfig>(writers->entityPtr(name));
+      auto const vrf = (config ? config : writer(name, e.source))->vrfIs("red");
+      auto const v4Entry = entry(e.source, e.intf, address, e.type == 'd'),
+                 v6Entry = entry(e.source, e.intf, v6, e.type == 'd');
+      there ? vrf->ipv4Is(v4Entry) : void(vrf->ipv4Del(v4Entry.key()));
+      there ? vrf->ipv6Is(v6Entry) : void(vrf->ipv6Del(v6Entry.key()));
+    };
+    for (auto const& e : row.entries) write(e, true);
+    rest();
+    EXPECT_EQ(at("red"), row.v4);
+    EXPECT_EQ(at("red", v6), row.v6);
+    write(row.entries[0], false);
+    rest();
+    EXPECT_EQ(at("red"), row.v4Without);
+    for (auto const& e : row.entries) write(e, false);
+    rest();
+    EXPECT_EQ(at("red") + at("red", v6), "");
+  }
+}
+
+TEST_F(Pipeline, ASourcePassesFromWriterToWriter) {
+  IpGenAddr const a("10.0.0.1"), b("10.0.0.2"), c("10.0.0.3");
+  start();
+  writer("m", 50)->vrfIs("red")->ipv4Is(entry(50, none, a));
+  for (auto const* name : {"a", "z"}) {  // before and behind the old one
+    rest();
+    for (auto const* old : {"m", "a"}) writers->entityPtrDel(old);
+    writer(name, 50)->vrfIs("red")->ipv4Is(entry(50, none, a));
+    rest();
+    EXPECT_EQ(at("red", a), "-:50") << name;
+  }
+
+  auto const second = writer("b", 60), third = writer("c", 70);
+  second->vrfIs("red")->ipv4Is(entry(60, none, b));
+  third->vrfIs("red")->ipv4Is(entry(70, none, c));
+  rest();
+  third->sourceIs(80);
+  second->sourceIs(70);
+  rest();
+  EXPECT_EQ(at("red", a) + " " + at("red", b) + " " + at("red", c), "-:50 -:60 -:70");
+
+  intfs->intfStatusIs(ethernet1)->vrfIs("red");
+  neighbors->interfaceIs(ethernet1)->v4NeighborIs(address, mac);
+  rest();
+  Pelmo::TraceCapture const traces;
+  writer("foreign", 190);
+  rest();
+  auto const hides = [](auto const& record) {
+    return record.level == 1 && record.text.find("foreign") != String::npos &&
+           record.text.find("neighborResolution") != String::npos;
+  };
+  EXPECT_TRUE(std::any_of(traces.records.begin(), traces.records.end(), hides));
+  writers->entityPtrDel("foreign");
+  rest();
+  EXPECT_EQ(at("red"), "Ethernet1:190");
+}
+
+TEST_F(Pipeline, ARestartChangesOnlyWhatIsDifferent) {
+  IpGenAddr const stays("10.0.0.1"), goes("10.0.0.2"), comes("10.0.0.3");
+  intfs->intfStatusIs(ethernet1)->vrfIs("red");
+  auto const intf = neighbors->interfaceIs(ethernet1);
+  intf->v4NeighborIs(stays, mac);
+  intf->v4NeighborIs(goes, mac);
+  start();
+  root.reset();
+  intf->v4NeighborDel(goes);
+  intf->v4NeighborIs(comes, mac);
+
+  std::vector<String> heard;
+  create();
+  auto const vrf = resolution->vrf("red");
+  auto const watch = vrf->ipv4Changed().watch([&](InputConfigKey const& key) {
+    EXPECT_FALSE(ready->ready());
+    heard.push_back((vrf->ipv4Has(key) ? "new " : "gone ") + key.addr.stringValue());
+  });
+  rest();
+  EXPECT_TRUE(ready->ready());
+  EXPECT_EQ(heard, (Heard{"gone 10.0.0.2", "new 10.0.0.3"}));
+  EXPECT_EQ(resolution->vrf("red"), vrf);
+}
+
+TEST_F(Pipeline, WhatWasThereBeforeIsInWhenItIsReady) {
+  for (bool const empty : {true, false}) {
+    if (!empty) {
+      intfs->intfStatusIs(ethernet1)->vrfIs("red");
+      neighbors->interfaceIs(ethernet1)->v4NeighborIs(address, mac);
+      writer("w", 50)->vrfIs("red")->ipv4Is(entry(50, none, IpGenAddr("10.0.0.1")));
+    }
+    create();
+    unsigned rose = 0;
+    auto const watch = ready->readyChanged().watch([&] {
+      ++rose;
+      EXPECT_TRUE(root->inputPerAfIp4()->vrf().empty());
+      root->makeVrf("red");
+      EXPECT_EQ(at("red") + at("red", IpGenAddr("10.0.0.1")), empty ? "" : "Ethernet1:190-:50");
+    });
+    rest();
+    EXPECT_EQ(rose, 1u);
+  }
+}
+
+TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
+  start();
+  EXPECT_EQ(root->configLookupHelper()->fromVrfIpIntfId("red", address, none), InputConfigEntry());
+  auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
+  auto const config = writer("w", 50);
+  config->vrfIs("red")->ipv4Is(entry(50));
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{"new 10.0.0.9"});
+  config->vrfDel("red");
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{"gone 10.0.0.9"});
+  EXPECT_TRUE(viewer->in.view->config()->afEntry().empty());
+
+  root->makeVrf("red");
+  root->cleanupVrf("green");
+  EXPECT_EQ(root->inputPerAfIp4()->vrf("red"), viewer->in.view);
+  EXPECT_TRUE(proxy->vrfHas("red") && status->vrfHas("red"));
+  root->cleanupVrf("red");
+  EXPECT_FALSE(proxy->vrfHas("red") || status->vrfHas("red") || root->inputPerAfIp6()->vrfHas("red"));
+}
+
+TEST_F(Pipeline, ABadWriterHarmsNobodyElse) {
+  IpGenAddr const other("10.0.0.1");
+  Pelmo::TraceCapture const traces;
+  auto const traced = [&](String const& text) {
+    auto const has = [&](auto const& record) { return record.level == 1 && record.text.find(text) != String::npos; };
+    return std::any_of(traces.records.begin(), traces.records.end(), has);
+  };
+  writer("good", 50)->vrfIs("red")->ipv4Is(entry(50));
+  writer("replaced", 51)->vrfIs("red")->ipv4Is(entry(51, none, other));
+  writer("familyless", 52)->vrfIs("red")->ipv4Is(entry(52, none, IpGenAddr()));
+  writer("long", 53)->vrfIs(String(300, 'x'))->ipv4Is(entry(53));
+  writers->entityPtrIs("foreign", Ptr<Kuv::Entity>(Pelmo::make<InputStatus>()));
+  start();
+  EXPECT_TRUE(traced("300 bytes"));
+  EXPECT_TRUE(traced("Arp::InputConfig"));
+  EXPECT_EQ(at("red") + " " + at("red", other), "-:50 -:51");
+
+  writers->entityPtrIs("replaced", Ptr<Kuv::Entity>(Pelmo::make<InputStatus>()));
+  rest();
+  EXPECT_EQ(at("red") + " " + at("red", other), "-:50 ");
+}
+
+TEST_F(Pipeline, ANewOneGoesOnWhereverTheLastOneEnded) {
+  intfs->intfStatusIs(ethernet1)->vrfIs("red");
+  auto const intf = neighbors->interfaceIs(ethernet1);
+  writer("w", 50)->vrfIs("red")->ipv4Is(entry(50, none, IpGenAddr("10.0.0.1")));
+  for (unsigned turns = 0; turns < 60; ++turns) {
+    intf->v4NeighborDelAll();
+    intf->v4NeighborIs(IpGenAddr("10.0.1." + std::to_string(turns)), mac);
+    intf->v4NeighborIs(address, mac);
+    create();
+    for (unsigned i = 0; i < turns; ++i) Kuv::activityManager().turn(0);
+    root.reset();
+    auto const left = resolution->json();
+    rest();
+    ASSERT_EQ(resolution->json(), left);
+  }
+  start();
+  EXPECT_EQ(at("red") + " " + at("red", IpGenAddr("10.0.0.1")), "Ethernet1:190 -:50");
+  EXPECT_EQ(resolution->vrf("red")->ipv4().size(), 2u);
+}
+
+}  // namespace

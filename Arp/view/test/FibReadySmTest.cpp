@@ -1,0 +1,44 @@
+#include "Arp/view/FibReadySm.h"
+
+#include <gtest/gtest.h>
+
+#include "Model/Virtual.h"
+
+namespace {
+using namespace Arp;
+
+Kuv::Ptr<TormelReady::FibReady> readyOne() {
+  auto const flag = Pelmo::make<TormelReady::FibReady>();
+  flag->vrfReadyIs(true);
+  return flag;
+}
+
+TEST(FibReadySm, TellsOfWhatLastsOnly) {
+  auto const input = Pelmo::make<Kuv::Dir>();
+  auto const output = Pelmo::make<FibReadyStatus>();
+  auto const sm = Pelmo::make<FibReadySm>({.input = input, .output = output, .control = {}});
+  unsigned heard = 0;
+  auto const watch = output->vrfChanged().watch([&] { ++heard; });
+  auto const rest = [] { Kuv::activityManager().pass(1); };
+  rest();
+  EXPECT_TRUE(sm->ready());
+
+  auto const flag = readyOne();
+  input->entityPtrIs("red", Kuv::Ptr<Kuv::Entity>(flag));
+  input->entityPtrIs(Kuv::String(101, 'x'), Kuv::Ptr<Kuv::Entity>(readyOne()));
+  flag->vrfReadyIs(false);
+  flag->vrfReadyIs(true);
+  rest();
+  EXPECT_TRUE(output->vrfHas("red"));
+  EXPECT_EQ(heard, 1u);
+
+  input->entityPtrIs("red", Kuv::Ptr<Kuv::Entity>(readyOne()));
+  rest();
+  EXPECT_EQ(heard, 1u);
+
+  input->entityPtrDel("red");
+  rest();
+  EXPECT_FALSE(output->vrfHas("red"));
+}
+
+}  // namespace

@@ -1,0 +1,89 @@
+// What every neighbour manager has: a VRF and an address family, the kernel's view of them, and their part of the
+// neighbour table.
+//
+// The kernel knows an interface by its index, everybody else by its id, and a device that is made again comes back with
+// another index. Both ways are kept here, also for a device that has gone: its neighbours are told of after it. When an
+// interface gets a device, or runs again, it is looked at as a whole, since a device that went down has lost its
+// neighbours, perhaps unseen.
+//
+// The kernel's neighbours stand in a table, and a directory tells of every change in it. What has become of the
+// neighbour is always read from the table (handleKernelArp); what to make of it says the derived manager. A table that
+// cannot be read says nothing: then everything stays as it is.
+//
+// A neighbour is published from what the kernel holds, and every change of the neighbour table is one event for the
+// attached-route managers, with the connected route above the neighbour. What did not change is told to nobody.
+#pragma once
+
+#include "Arp/hostroute/AttachedHost.h"
+#include "Kuv/StateMachine.h"
+#include "Model/ArpTable.h"
+#include "Model/Interface.h"
+
+namespace Arp {
+
+struct ManagerInputs {
+  VrfName vrfName;
+  VrfId vrfId;
+  U32 nsId;  // of the VRF's namespace
+  Ptr<KernelNetInfo::Root const> kniRoot;
+  Ptr<KernelNetInfo::ArpIntfStatus const> kniArpStatus;
+  Ptr<KernelNetInfo::NeighborDir const> neighborDir;              // may be null
+  Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;  // may be null
+  Ptr<Table::Status> arpQuarm;
+  Ptr<DispatchAttachedHost> attHostAddDispatcher, attHostDelDispatcher;  // of the family
+  bool operator==(ManagerInputs const&) const = default;
+};
+
+// What the kernel holds for an address on a device.
+Quarm::Found kernelNeighbor(KernelNetInfo::ArpIntfStatus const& kernel, U32 nsId, U32 ifIndex, IpGenAddr const& addr,
+                            ArpGenEntryStatus& status);
+
+class ArpManagerCommon : public Kuv::StateMachine {
+ public:
+  ArpManagerCommon(ManagerInputs inputs, AddressFamily af);
+  VrfName const& vrfName() const { return common.vrfName; }
+  AddressFamily managerAf() const { return af_; }
+
+  void handleIntf(IntfId intfId);                            // looks at everything on an interface
+  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);  // looks at one neighbour in the kernel
+  void doArpQuarmCleanup();                                  // the VRF goes: so do its published neighbours
+
+  IntfId lookupIntfIdByIfIndex(U32 ifIndex) const;
+  Quarm::Found entryInKniArpStatus(IpGenAddr const& addr, U32 ifIndex) const;
+  bool kniStaticEntryHas(IpGenAddr const& addr, U32 ifIndex) const;
+  bool neighborDirByInterfaceHas(U32 ifIndex) const;
+  Ptr<KernelNetInfo::NeighborDirByInterface const> intfIdToNeighborDirByInterface(IntfId intfId) const;
+  Kuv::Optional<ArpGenEntryStatus> kniToGenEntryStatus(IpGenAddr const& addr, IntfId intfId) const;
+
+  KUV_MAP(IntfId, U32, intfIdToIfIndex)
+  KUV_MAP(U32, IntfId, ifIndexToIntfId)
+  KUV_MAP(KernelNetInfo::InterfaceKey, KernelNetInfo::Interface, kniIf, .key)  // as last seen
+
+ protected:
+  ManagerInputs const common;  // with an empty directory for each one that was null
+
+  // The kernel has the neighbour, perhaps changed; it has it no more.
+  virtual void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) = 0;
+  virtual void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) = 0;
+  virtual void processEntriesOnIntf(U32 ifIndex);
+  virtual void handleDeviceDel(IntfId) {}
+
+  virtual ArpSource identifyArpSource(ArpGenEntryStatus const& kernel, IntfId intfId) const = 0;
+  virtual IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const = 0;  // for the events
+  bool quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId);  // whether the table has the neighbour then
+  void quarmedArpEntryDel(IpGenAddr const& addr, IntfId intfId);
+  Quarm::QuarmMap<Table::ArpEntry>& quarmEntries() const;  // of the family
+
+ private:
+  void handleNeighborDir(KernelNetInfo::InterfaceKey const& key, Ptr<KernelNetInfo::NeighborDirByInterface> const& old);
+  void followNeighbors(U32 ifIndex);
+  void handleKniIntf(KernelNetInfo::InterfaceKey const& key);
+  void handleFlags(KernelNetInfo::Interface const& before, KernelNetInfo::Interface const& now);
+  void ifIndexIs(IntfId intfId, U32 ifIndex);
+  template <class F> void eachNeighbor(U32 ifIndex, F use) const;
+  Quarm::Found entryPresentInKni(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) const;
+
+  AddressFamily const af_;
+};
+
+}  // namespace Arp

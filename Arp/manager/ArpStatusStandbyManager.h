@@ -1,0 +1,33 @@
+// Mirrors the kernel's neighbours of a VRF into the neighbour table.
+//
+// On a standby supervisor, and on the active one until a VRF has its routes, nobody decides about its neighbours: what
+// its kernel holds is published, and nothing is written to the kernel. When an active manager takes over, what was
+// published stays.
+#pragma once
+
+#include "Arp/manager/ArpManagerCommon.h"
+#include "Arp/manager/Family.h"
+
+namespace Arp {
+
+template <class Family> class StandbyManager : public ArpManagerCommon {
+ public:
+  using Inputs = ManagerInputs;
+  Inputs const in;
+  explicit StandbyManager(Inputs inputs) : ArpManagerCommon(inputs, Family::af), in(std::move(inputs)) {
+    TRACE(3, "vrf {} nsId {} vrfId {}", vrfName(), in.nsId, in.vrfId);
+    for (auto const& [ifIndex, neighbors] : common.neighborDir->neighborDirByInterface())
+      processEntriesOnIntf(ifIndex.value);
+  }
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{Family::standbyManager, Family::standbyManager};
+  void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32) override { quarmedArpEntryIs(addr, intfId); }
+  void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) override { quarmedArpEntryDel(addr, intfId); }
+  ArpSource identifyArpSource(ArpGenEntryStatus const&, IntfId) const override { return 1; }
+  IpGenPrefix attachedPrefix(IpGenAddr const&, IntfId) const override { return Family::noRoute(); }
+};
+using ArpStatusStandbyManager = StandbyManager<Ipv4>;
+using ArpIp6StatusStandbyManager = StandbyManager<Ipv6>;
+
+}  // namespace Arp

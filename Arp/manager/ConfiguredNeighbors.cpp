@@ -1,0 +1,198 @@
+// Somebody has configured a neighbour: where is it to be in the kernel?
+//
+// A permanent one is to be there on every interface of the connected route above its address for which it is
+// configured; an IPv4 neighbour may be configured for all of them at once, without an interface. That is one rule for
+// one neighbour on one interface (settleStatic), and it is applied whenever the configuration or the route changes. It
+// writes or deletes the input status, from where the neighbour goes into the kernel, and from there into the neighbour
+// table like any other.
+//
+// A learned one (dynamic) is written as it comes, on its own interface, and the VRF's monitor is told to refresh it.
+#include "Arp/manager/ArpStatusManager.h"
+#include "Arp/manager/InputStatusEntry.h"
+
+namespace Arp {
+using Input::ConfigPerAfVrf;
+using Quarm::Found;
+
+namespace {
+using Entry = Kuv::Optional<InputConfigEntry>;
+
+Entry entryOf(Ptr<ConfigPerAfVrf const> const& config, InputConfigKey const& key) {
+  return config && config->afEntryHas(key) ? Entry(config->afEntry(key)) : Entry();
+}
+bool isDynamic(InputConfigEntry const& entry) { return entry.type == ArpType::dynamic(); }
+}  // namespace
+
+void ArpStatusManagerBase::followInputConfig() {
+  watch(active.inputPerAfVrf->config(), &ConfigPerAfVrf::afEntryChanged,
+        [this](InputConfigKey const& key, InputConfigEntry const& old) {
+          handleInputConfigEntry(key, old == InputConfigEntry() ? Entry() : Entry(old),
+                                 entryOf(active.inputPerAfVrf->config(), key));
+        });
+}
+
+void ArpStatusManagerBase::handleInputConfig(Ptr<ConfigPerAfVrf const> const& old) {
+  unwatch(old);
+  followInputConfig();
+  auto const now = active.inputPerAfVrf->config();
+  if (old) {
+    for (auto const& [key, entry] : old->afEntry()) handleInputConfigEntry(key, entry, entryOf(now, key));
+  }
+  if (now) {
+    for (auto const& [key, entry] : now->afEntry()) {
+      if (!entryOf(old, key)) handleInputConfigEntry(key, {}, entry);
+    }
+  }
+}
+
+// What there is when the manager starts.
+void ArpStatusManagerBase::handleInputConfigEntryAll() {
+  TRACE(8, "{}", managerName());
+  auto const config = active.inputPerAfVrf->config();
+  if (!config) return;
+  for (auto const& [key, entry] : config->afEntry())
+    isDynamic(entry) ? processDynamicInputConfigAdd(key, {}, entry) : handleInputConfigEntry(key, {}, entry);
+}
+
+void ArpStatusManagerBase::handleInputConfigEntry(InputConfigKey const& key, Entry const& old, Entry const& now) {
+  TRACE(8, "vrf {} key {}", vrfName(), key);
+  if (key.addr.af() != managerAf()) return TRACE(1, "vrf {} ignoring {} of another family", vrfName(), key);
+  if (key.addr.isV6LinkLocal()) return processV6LinkLocalConfig(key, old, now);
+  if (now) {
+    isDynamic(*now) ? processDynamicInputConfigAdd(key, old, *now) : processStaticInputConfigAdd(key, old, *now);
+  } else if (old) {
+    isDynamic(*old) ? deleteInputStatusEntry(key.addr, key.intfId) : processStaticInputConfigDel(key);
+  }
+}
+
+// ---- permanent neighbours
+
+void ArpStatusManagerBase::processStaticInputConfigAdd(InputConfigKey const& key, Entry const& old,
+                                                       InputConfigEntry const& now) {
+  TRACE(8, "vrf {} {} on {} => mac {} type {} source {}", vrfName(), key, key.intfId, now.ethAddr, now.type,
+        now.source);
+  if (old && isDynamic(*old)) deleteInputStatusEntry(key.addr, key.intfId);
+  auto const prefix = getLongestMatch(key.addr);
+  sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix)->addrsPerPrefixIs(key.addr)->intfsPerPrefixIs(key.intfId);
+  if (auto const intfs = buildRouteIntfSet(prefix)) reconcileStaticEntries(*intfs, key.addr);
+}
+
+void ArpStatusManagerBase::processStaticInputConfigDel(InputConfigKey const& key) {
+  TRACE(8, "del vrf {} {}", vrfName(), key);
+  if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(getLongestMatch(key.addr)))
+    configured->entryDel(key.addr, key.intfId);
+  for (auto const intfId : permanentIntfs(key.addr)) {
+    if (!permanentConfig(key.addr, intfId)) withdrawStatic(key.addr, intfId);
+  }
+}
+
+// intfs: those of the route.
+void ArpStatusManagerBase::reconcileStaticEntries(Intfs const& intfs, IpGenAddr const& addr) {
+  for (auto const intfId : intfs) settleStatic(addr, intfId, true);
+  for (auto const intfId : permanentIntfs(addr)) {
+    if (!contains(intfs, intfId)) settleStatic(addr, intfId, false);
+  }
+}
+
+// reachable: the address can be a neighbour on this interface.
+void ArpStatusManagerBase::settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable) {
+  auto const entry = reachable ? permanentConfig(addr, intfId) : Entry();
+  if (entry) return installStatic(*entry, intfId);
+  if (permanentStatusHas({addr, intfId})) withdrawStatic(addr, intfId);
+}
+
+void ArpStatusManagerBase::installStatic(InputConfigEntry const& entry, IntfId intfId) {
+  TRACE(8, "set static status for addr {} on {} configIntfId {}", entry.addr, intfId, entry.intfId);
+  auto const before = inputStatusEntry(entry.addr, intfId);
+  inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), intfId).get(), entry);
+  // What the kernel has refused so far it may take now.
+  if (inputStatusEntry(entry.addr, intfId) == before && kernelAddRetrySm()->entryHas(intfId, entry.addr))
+    kernelAddRetrySm()->entryIs(intfId, entry.addr);
+}
+
+void ArpStatusManagerBase::withdrawStatic(IpGenAddr const& addr, IntfId intfId) {
+  deleteInputStatusEntry(addr, intfId);
+  deletePermanentFromKernel(addr, intfId);
+}
+
+void ArpStatusManagerBase::deletePermanentFromKernel(IpGenAddr const& addr, IntfId intfId) {
+  TRACE(7, "delete permanent vrf {} neighbor {} on {}", vrfName(), addr, intfId);
+  kernelAddRetrySm()->entryDel(intfId, addr);
+  pendingCodef()->delPendingNeighbor(addr, intfId);
+  processIpNeigh(intfId, addr, {}, false, 0, NeighState::permanent);
+}
+
+// The entry that decides there: its own, or for IPv4 the one without an interface.
+Entry ArpStatusManagerBase::permanentConfig(IpGenAddr const& addr, IntfId intfId) const {
+  if (!isConfiguredPermanent(addr, intfId)) return {};
+  auto const config = active.inputPerAfVrf->config();
+  return config->fromIpIntfId(addr, config->hasIpIntfId(addr, intfId) ? intfId : IntfId());
+}
+
+ArpStatusManagerBase::Intfs ArpStatusManagerBase::permanentIntfs(IpGenAddr const& addr) const {
+  Intfs intfs;
+  for (auto const& key : permanentStatus().from({addr, IntfId(0)})) {
+    if (key.addr != addr) break;
+    intfs.push_back(key.intfId);
+  }
+  return intfs;
+}
+
+bool ArpStatusManagerBase::shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId intfId) const {
+  if (!isConfiguredPermanent(addr, intfId)) {
+    TRACE(6, "vrf {} neighbor {} on {} not keeping neighbor since it is no longer configured", vrfName(), addr, intfId);
+    return false;
+  }
+  if (addr.isV6LinkLocal()) return ipIntfHas(intfId);
+  if (routeIntfHas(getLongestMatch(addr), intfId) != Found::no) return true;
+  TRACE(6, "vrf {} neighbor {} on {} not keeping neighbor since there is no route for it", vrfName(), addr, intfId);
+  return false;
+}
+
+// The kernel has lost it. Whether it is still wanted there: then it goes back now, or when the interface runs again.
+bool ArpStatusManagerBase::maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId) {
+  if (!shouldKeepStaticOnInterface(addr, intfId)) return false;
+  if (!isRunning(intfId)) {
+    TRACE(8, "kernelIntf for {} is not up", intfId);
+    return true;
+  }
+  TRACE(5, "readding static neighbor vrf {} neighbor {} on {}", vrfName(), addr, intfId);
+  processInputStatusEntryAdd(addr, intfId);
+  return true;
+}
+
+// ---- learned neighbours
+
+void ArpStatusManagerBase::processDynamicInputConfigAdd(InputConfigKey const& key, Entry const& old,
+                                                        InputConfigEntry const& now) {
+  TRACE(8, "add vrf {} {} => mac {} type {} source {}", vrfName(), key, now.ethAddr, now.type, now.source);
+  if (old && !isDynamic(*old)) {
+    deleteInputStatusEntry(key.addr, key.intfId);  // the kernel's entry is replaced
+    processStaticInputConfigDel(key);
+  } else if (shouldIgnoreDynamicEntry(old, now)) {
+    return;
+  }
+  setInputStatusForDynamic(now);
+}
+
+// Among the lower sources the first one that names a neighbour keeps it.
+bool ArpStatusManagerBase::shouldIgnoreDynamicEntry(Entry const& old, InputConfigEntry const& now) const {
+  return old && shouldIgnoreChangeToDynamic(now, *old);
+}
+bool ArpStatusManagerBase::shouldIgnoreChangeToDynamic(InputConfigEntry const& config,
+                                                       InputStatusEntry const& status) const {
+  if (config == InputConfigEntry() || status == InputStatusEntry()) return false;
+  return isDynamic(config) && config.source.id() <= 99 && config.source != status.source;
+}
+
+void ArpStatusManagerBase::setInputStatusForDynamic(InputConfigEntry const& entry) {
+  inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), entry.intfId).get(), entry);
+  active.refreshDispatcher->dispatchArpEntry(
+      {{common.vrfId, entry.addr, entry.intfId}, entry.ethAddr, false, entry.source});
+}
+
+void ArpStatusManagerBase::updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted) {
+  for (auto const intfId : permanentIntfs(addr)) handleGenArp(addr, intfId, EntryType::staticArp, deleted);
+}
+
+}  // namespace Arp

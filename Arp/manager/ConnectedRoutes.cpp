@@ -1,0 +1,165 @@
+// A connected route comes, goes or gets other interfaces: what becomes of the neighbours below it?
+//
+// Every neighbour stands below the most specific route above its address. A new route takes its neighbours over from
+// the route above it, and gives them back to that one when it goes; published ones are announced below their new route,
+// so that their host routes follow. Then each of them is looked at again, on the interfaces of the route that it has
+// now: published neighbours on other interfaces are taken back, configured ones enter or leave the kernel, and
+// neighbours that have waited for the route are offered at once.
+//
+// Only the neighbours below the changed route are touched. The default route is always there; it has the neighbours
+// that no other route covers, and no interfaces of its own unless it is a connected route itself.
+#include "Arp/manager/ArpStatusManager.h"
+
+namespace Arp {
+using Quarm::Found;
+
+IpGenPrefix ArpStatusManagerBase::getLongestMatch(IpGenAddr const& addr) const {
+  return trie_->longestMatch(IpGenPrefix(addr));
+}
+
+Found ArpStatusManagerBase::routeIntfHas(IpGenPrefix const& prefix, IntfId intfId) const {
+  auto const intfs = buildRouteIntfSet(prefix);
+  if (!intfs) return Found::unreadable;
+  return contains(*intfs, intfId) ? Found::yes : Found::no;
+}
+
+void ArpStatusManagerBase::handleConnectedAndUnderRoute(IpGenPrefix const& prefix) {
+  if (prefix.isNullPrefix() || prefix.af() != managerAf())
+    return TRACE(8, "vrf {} ignoring prefix {} isNullPrefix {} af {}", vrfName(), prefix, prefix.isNullPrefix(),
+                 prefix.af());
+  TRACE(8, "vrf {} route {} af {}", vrfName(), prefix, prefix.af());
+  if (prefix.isDefaultRoutePrefix()) return reconcilePrefix(prefix);
+  switch (routeHas(prefix)) {
+    case Found::yes: return processAddedRoute(prefix);
+    case Found::no: return processDeletedRoute(prefix);
+    case Found::unreadable: return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
+  }
+}
+
+void ArpStatusManagerBase::doInitializePrefix(IpGenPrefix const& prefix) {
+  sets_.dynamicNeighborsPerPrefix->prefixesPerVrfIs(prefix);
+  sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix);
+}
+
+void ArpStatusManagerBase::processAddedRoute(IpGenPrefix const& prefix) {
+  doInitializePrefix(prefix);
+  auto const above = trie_->findParent(prefix);
+  if (CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) {
+    moveIps(*sets_.staticNeighborsPerPrefix, above, prefix);
+    announce(prefix, moveIps(*sets_.dynamicNeighborsPerPrefix, above, prefix));
+  }
+  reconcilePrefix(prefix);
+}
+
+void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
+  auto const above = trie_->findParent(prefix);
+  if (!CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) return;
+  auto const configured = moveIps(*sets_.staticNeighborsPerPrefix, prefix, above);
+  auto const published = moveIps(*sets_.dynamicNeighborsPerPrefix, prefix, above);
+  sets_.dynamicNeighborsPerPrefix->prefixesPerVrfDel(prefix);
+  sets_.staticNeighborsPerPrefix->prefixesPerVrfDel(prefix);
+  announce(above, published);
+  auto const intfs = buildRouteIntfSet(above);
+  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), above);
+  for (auto const& addr : configured) reconcileStaticEntries(*intfs, addr);
+  for (auto const& addr : published) reconcileDynamicEntries(above, *intfs, addr);
+}
+
+// Those that `to` covers. In the order of addresses they stand together.
+std::vector<IpGenAddr> ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from,
+                                                     IpGenPrefix const& to) {
+  TRACE(6, "moving IPs from {} to {}", from, to);
+  std::vector<IpGenAddr> moved;
+  auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
+  if (!source) return moved;
+  for (auto const& [addr, intfs] : source->addrsPerPrefix().from(to.ipGenAddr())) {
+    if (!to.contains(addr)) break;
+    auto const there = target->addrsPerPrefixIs(addr);
+    for (auto const intfId : intfs->intfsPerPrefix()) there->intfsPerPrefixIs(intfId);
+    moved.push_back(addr);
+    source->addrsPerPrefixDel(addr);
+  }
+  return moved;
+}
+
+void ArpStatusManagerBase::announce(IpGenPrefix const& prefix, std::vector<IpGenAddr> const& addrs) {
+  for (auto const& addr : addrs) {
+    for (auto const intfId : publishedIntfs(prefix, addr))
+      common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, prefix, addr, intfId});
+  }
+}
+
+ArpStatusManagerBase::Intfs ArpStatusManagerBase::publishedIntfs(IpGenPrefix const& prefix,
+                                                                 IpGenAddr const& addr) const {
+  auto const below = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix);
+  auto const intfs = below ? below->addrsPerPrefix(addr) : nullptr;
+  return intfs ? intfs->intfsPerPrefix() : Intfs();
+}
+
+void ArpStatusManagerBase::reconcilePrefix(IpGenPrefix const& prefix) {
+  TRACE(8, "Reconcile all addresses under prefix {}", prefix);
+  auto const intfs = buildRouteIntfSet(prefix);
+  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
+  if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix)) {
+    for (auto const& [addr, configuredOn] : configured->addrsPerPrefix()) reconcileStaticEntries(*intfs, addr);
+  }
+  if (auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix)) {
+    for (auto const& [addr, publishedOn] : published->addrsPerPrefix()) reconcileDynamicEntries(prefix, *intfs, addr);
+  }
+  processPendingArpsForRoute(*intfs);
+}
+
+void ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs,
+                                                   IpGenAddr const& addr) {
+  TRACE(8, "reconcile dynamic prefix {} addr {}", prefix, addr);
+  bool resolve = false;
+  for (auto const intfId : publishedIntfs(prefix, addr)) {
+    if (contains(intfs, intfId)) {
+      resolve = true;
+      continue;
+    }
+    ArpGenEntryStatus kernel;
+    auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, intfIdToIfIndex(intfId), addr, kernel);
+    if (found == Found::unreadable) continue;
+    withdraw(addr, intfId);
+    if (found == Found::no) {
+      resolve = true;
+    } else if (kernel.isStatic) {
+      withdrawStatic(addr, intfId);
+    } else {
+      pendingCodef()->addPendingNeighbor(addr, intfId);
+    }
+  }
+  if (resolve) resolveArpOnInterfaces(intfs, addr);
+}
+
+void ArpStatusManagerBase::processPendingArpsForRoute(Intfs const& intfs) {
+  auto& pending = *pendingCodef();
+  bool found = false;
+  for (auto const intfId : intfs) {
+    if (!pending.isIntfPending(intfId)) continue;
+    if (!std::exchange(found, true)) pending.resetNotSync();
+    pending.addBacklog(intfId);
+  }
+  if (!found) return;
+  if (!pending.isTimerRunning()) pending.timerStart(true);
+  pending.processBacklog(Kuv::System::currentTime());
+}
+
+void ArpStatusManagerBase::handleFibReadyVrf() {
+  TRACE(1, "{} vrf {} enabling FIB check", managerName(), vrfName());
+  fibCheckIs(true);
+  reconcileKernelAndStatus();
+}
+
+bool ArpStatusManagerBase::prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const {
+  auto const index = active.inputPerAfVrf->addressIntfs();
+  auto const configured = index ? index->address(prefix.ipGenAddr()) : nullptr;
+  if (!configured) return false;
+  for (auto const& intfId : configured->intfs()) {
+    if (permanentConfig(prefix.ipGenAddr(), intfId)) return true;
+  }
+  return false;
+}
+
+}  // namespace Arp

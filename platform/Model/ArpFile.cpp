@@ -1,0 +1,117 @@
+#include "Model/ArpFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "Quarm/BlockFile.h"
+
+namespace Arp {
+
+Ptr<File::Entry> File::Config::fileEntryIs(String const& name, Mode mode, Kuv::Seconds timeout) {
+  auto entry = fileEntry(name);
+  if (entry && entry->fileMode() == mode && entry->timeout() == timeout) return entry;
+  entry = Pelmo::make<Entry>();
+  entry->fileModeIs(mode);
+  entry->timeoutIs(timeout);
+  fileEntryIs(name, entry);
+  return entry;
+}
+
+// One writing of the file. The new file is there until it takes the place of the old one, or the run ends.
+class ArpFileLogger::Run {
+ public:
+  Run(String const& fileName, std::vector<Ptr<ArpIntfCollection>> collections)
+      : fileName_(fileName), newName_(fileName + ".new"), collections_(std::move(collections)) {}
+  Run(Run const&) = delete;
+  ~Run() {
+    if (file_ >= 0) ::unlink(newName_.c_str());
+  }
+
+  bool slice() {  // false: the file is complete. Throws Kuv::Errno
+    if (file_ < 0) open();
+    String text;
+    text.swap(start_);
+    bool const more = collect(text);
+    for (std::string_view rest = text; !rest.empty();) {
+      rest.remove_prefix(must(::write(file_, rest.data(), rest.size()), "write"));
+    }
+    must(::fdatasync(file_), "fdatasync");
+    if (!more) finish();
+    return more;
+  }
+
+ private:
+  static constexpr std::size_t sliceBytes = 1 << 16;
+
+  static long must(long result, char const* call) {
+    if (result < 0) throw Kuv::Errno(errno, call);
+    return result;
+  }
+
+  void open() {
+    struct stat old;
+    if (::lstat(fileName_.c_str(), &old) == 0 && !S_ISREG(old.st_mode)) throw Kuv::Errno(EINVAL, "lstat");
+    ::unlink(newName_.c_str());
+    int const file = ::open(newName_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    file_ = Quarm::Descriptor(must(file, "open"));
+  }
+
+  bool collect(String& text) {
+    for (; at_ < collections_.size(); ++at_, entry_.reset()) {
+      auto const& collection = *collections_[at_];
+      if (!entry_) entry_.emplace(collection.arpGenEntry().begin());
+      for (; *entry_ != nullptr; ++*entry_) {
+        if (text.size() >= sliceBytes) return true;
+        auto const& entry = (**entry_).second;
+        text += collection.intfId().stringValue() + " " + entry.ipGenAddr.stringValue() + " " +
+                entry.ethAddr.stringValue() + "\n";
+      }
+    }
+    return false;
+  }
+
+  void finish() {
+    must(::rename(newName_.c_str(), fileName_.c_str()), "rename");
+    file_ = Quarm::Descriptor();
+    auto const path = std::filesystem::path(fileName_).parent_path();
+    Quarm::Descriptor const directory(::open(path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::fsync(directory);
+  }
+
+  String const fileName_, newName_;
+  std::vector<Ptr<ArpIntfCollection>> const collections_;
+  std::size_t at_ = 0;
+  std::optional<Kuv::Walk<IpGenAddr, ArpGenEntry>::Iterator> entry_;  // the next one to write
+  String start_ = "Version 3.0\n";
+  Quarm::Descriptor file_;  // the new one
+};
+
+ArpFileLogger::ArpFileLogger(String fileName, Ptr<Kuv::Clock const> clock)
+    : fileName_(std::move(fileName)), next_(std::move(clock)) {
+  watch(&next_, &Kuv::Alarm::due, &ArpFileLogger::handleSlice);
+}
+ArpFileLogger::~ArpFileLogger() = default;
+
+void ArpFileLogger::logArpCollection(bool) {
+  std::vector<Ptr<ArpIntfCollection>> collections;
+  for (auto const& [id, collection] : arpCollection()) collections.push_back(collection);
+  run_ = nullptr;  // first, since both write beside the same file
+  run_ = std::make_unique<Run>(fileName_, std::move(collections));
+  next_.timeMinIs(0);
+}
+
+void ArpFileLogger::handleSlice() {
+  try {
+    if (run_->slice()) return next_.timeMinIs(0);
+  } catch (Kuv::Errno const& failure) {
+    bool const noDirectory = failure.error == ENOENT;  // a plain machine has none for the cache files
+    TRACE(noDirectory ? 1 : 0, "{} is not written: {}", fileName_, failure.what());
+  }
+  run_ = nullptr;
+  handleLoggingComplete();
+}
+
+}  // namespace Arp

@@ -2,7 +2,7 @@
 // helper and seen by a watcher of its VRF's view at the other.
 #include <gtest/gtest.h>
 
-#include "Arp/input/InputRoot.h"
+#include "Arp/input/test/Core.h"
 
 namespace {
 using namespace Arp;
@@ -38,30 +38,12 @@ struct Viewer : Kuv::StateMachine {
 };
 using Heard = std::vector<String>;
 
-// Plays the agent core.
-struct Pipeline : testing::Test {
-  Ptr<Kuv::Dir> const writers = Pelmo::make<Kuv::Dir>(), local = Pelmo::make<Kuv::Dir>();
-  Ptr<InputStatus> const status = Pelmo::make<InputStatus>();
-  Ptr<InputConfig> const proxy = Pelmo::make<InputConfig>(), resolution = Pelmo::make<InputConfig>();
-  Ptr<L3::Intf::StatusDir> const intfs = Pelmo::make<L3::Intf::StatusDir>();
-  Ptr<Lib::NeighborResolution::Config::SourceRoot> const neighbors =
-      Pelmo::make<Lib::NeighborResolution::Config::SourceRoot>();
-  Ptr<ReadyStatus> ready;
-  Ptr<Root> root;
-
+struct Pipeline : testing::Test, Core {
   Pipeline() {
-    proxy->sourceIs(93);
-    resolution->sourceIs(190);
-    local->entityPtrIs("proxy", Ptr<Kuv::Entity>(proxy));
-    local->entityPtrIs("neighborResolution", Ptr<Kuv::Entity>(resolution));
     Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   }
   ~Pipeline() override { Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = {}; }
 
-  void create() {
-    ready = Pelmo::make<ReadyStatus>();
-    root = Pelmo::make<Root>({writers, local, status, proxy, intfs, neighbors, resolution, ready});
-  }
   void start() {
     create();
     rest();

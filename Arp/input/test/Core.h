@@ -1,0 +1,30 @@
+// Plays the agent core for the input pipeline: what it mounts, what it sets there, and the root over it.
+#pragma once
+
+#include "Arp/input/InputRoot.h"
+
+namespace Arp::Input {
+
+struct Core {
+  Ptr<Kuv::Dir> const writers = Pelmo::make<Kuv::Dir>(), local = Pelmo::make<Kuv::Dir>();
+  Ptr<InputStatus> const status = Pelmo::make<InputStatus>();
+  Ptr<InputConfig> const proxy = Pelmo::make<InputConfig>(), resolution = Pelmo::make<InputConfig>();
+  Ptr<L3::Intf::StatusDir> const intfs = Pelmo::make<L3::Intf::StatusDir>();
+  Ptr<Lib::NeighborResolution::Config::SourceRoot> const neighbors =
+      Pelmo::make<Lib::NeighborResolution::Config::SourceRoot>();
+  Ptr<ReadyStatus> ready;
+  Ptr<Root> root;
+
+  Core() {
+    proxy->sourceIs(93);
+    resolution->sourceIs(190);
+    local->entityPtrIs("proxy", Ptr<Kuv::Entity>(proxy));
+    local->entityPtrIs("neighborResolution", Ptr<Kuv::Entity>(resolution));
+  }
+  void create() {
+    ready = Pelmo::make<ReadyStatus>();
+    root = Pelmo::make<Root>({writers, local, status, proxy, intfs, neighbors, resolution, ready});
+  }
+};
+
+}  // namespace Arp::Input

@@ -109,6 +109,8 @@ class Table : public Kuv::Entity {
   std::vector<QuarmMapBase*> collections_;
 };
 
+template <class Row> class Walk;
+
 template <class Row> class QuarmMap : public QuarmMapBase {
  public:
   using Key = KeyOf<Row>;
@@ -128,42 +130,7 @@ template <class Row> class QuarmMap : public QuarmMapBase {
     return old;
   }
 
-  class Walk {
-   public:
-    explicit Walk(QuarmMap const* rows) : rows_(rows), hold_(rows->owner()) {}
-
-    class Iterator {
-     public:
-      Iterator(Walk const& walk, Key const* from) : walk_(walk), there_(walk.rows_->seek(from, false, &row_)) {}
-      std::pair<Key const&, Row const&> operator*() const { return {Impl::keyOf(row_), row_}; }
-      Iterator& operator++() {
-        there_ = walk_.rows_->seek(&Impl::keyOf(row_), true, &row_);
-        return *this;
-      }
-      bool operator==(std::nullptr_t) const { return !there_; }
-
-     private:
-      Walk const walk_;
-      Row row_{};
-      bool there_;
-    };
-    Iterator begin() const { return Iterator(*this, from_ ? &*from_ : nullptr); }
-    std::nullptr_t end() const { return nullptr; }
-
-    Walk from(Key const& key) const {  // a bookmark, or the one behind it
-      Walk walk = *this;
-      walk.from_ = key;
-      return walk;
-    }
-    std::size_t size() const { return rows_->size(); }
-    bool empty() const { return size() == 0; }
-
-   private:
-    QuarmMap const* rows_;
-    Ptr<Kuv::Entity const> hold_;
-    std::optional<Key> from_;
-  };
-  Walk walk() const { return Walk(this); }
+  Quarm::Walk<Row> walk() const { return Quarm::Walk<Row>(this); }
 
   Kuv::Signal<Key const&> const& changed() const {
     follow();
@@ -171,6 +138,7 @@ template <class Row> class QuarmMap : public QuarmMapBase {
   }
 
  private:
+  friend class Walk<Row>;
   void tell(void const* key) const override {
     auto const own = *static_cast<Key const*>(key);  // the caller's may stand in what a watcher deletes
     changed_(own);
@@ -186,16 +154,64 @@ template <class Row> class QuarmMap : public QuarmMapBase {
   Kuv::Signal<Key const&> changed_;
 };
 
+// for (auto const& [key, row] : table->x()); each step looks for the row behind the one in hand.
+template <class Row> class Walk {
+  using Key = KeyOf<Row>;
+
+ public:
+  explicit Walk(QuarmMap<Row> const* rows) : rows_(rows), hold_(rows->owner()) {}
+  Walk from(Key const& key) const {  // a bookmark, or the one behind it
+    Walk walk = *this;
+    walk.from_ = key;
+    walk.whole_ = false;
+    return walk;
+  }
+  std::size_t size() const { return rows_->size(); }
+  bool empty() const { return size() == 0; }
+
+  struct Item {
+    Key const& first;
+    Row const& second;
+  };
+  class Iterator {
+   public:
+    Iterator(Walk const& walk, Key const* from)
+        : rows_(walk.rows_), hold_(walk.hold_), there_(rows_->seek(from, false, &row_)) {}
+    Item operator*() const { return {Impl::keyOf(row_), row_}; }
+    Iterator& operator++() {
+      there_ = rows_->seek(&Impl::keyOf(row_), true, &row_);
+      return *this;
+    }
+    bool operator==(std::nullptr_t) const { return !there_; }
+
+   private:
+    QuarmMap<Row> const* rows_;
+    Ptr<Kuv::Entity const> hold_;
+    Row row_{};
+    bool there_;
+  };
+  Iterator begin() const { return Iterator(*this, whole_ ? nullptr : &from_); }
+  std::nullptr_t end() const { return nullptr; }
+
+ private:
+  QuarmMap<Row> const* rows_;
+  Ptr<Kuv::Entity const> hold_;
+  Key from_{};
+  bool whole_ = true;
+};
+
 }  // namespace Quarm
 
-#define QUARM_ROWS(Row, x)                                                                                    \
-  KUV_DECLARED(x)                                                                                             \
-  Quarm::QuarmMap<Row> x##_;                                                                                  \
-  KUV_LAZY typename Quarm::QuarmMap<Row>::Walk x() const { return x##_.walk(); }                              \
-  KUV_LAZY Row x(Quarm::KeyOf<Row> const& key) const { return x##_.get(key); }                                \
-  KUV_LAZY bool x##Has(Quarm::KeyOf<Row> const& key) const { return x##_.has(key); }                          \
-  KUV_LAZY Quarm::Found x##Find(Quarm::KeyOf<Row> const& key, Row& row) const { return x##_.find(key, row); } \
-  KUV_LAZY bool x##Is(Row const& row) { return x##_.set(row); }                                               \
-  KUV_LAZY Row x##Del(Quarm::KeyOf<Row> const& key) { return x##_.del(key); }                                 \
-  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                                \
-  Kuv::Signal<Quarm::KeyOf<Row> const&> const& x##Changed() const { return x##_.changed(); }
+#define QUARM_ROWS(Row, x)                                                                          \
+  KUV_DECLARED(x)                                                                                   \
+  Quarm::QuarmMap<Row> x##_;                                                                        \
+  using x##Row_ = Row;                                                                              \
+  using x##Key_ = Quarm::QuarmMap<Row>::Key;                                                        \
+  KUV_LAZY Quarm::Walk<x##Row_> x() const { return x##_.walk(); }                                   \
+  KUV_LAZY x##Row_ x(x##Key_ const& key) const { return x##_.get(key); }                            \
+  KUV_LAZY bool x##Has(x##Key_ const& key) const { return x##_.has(key); }                          \
+  KUV_LAZY Quarm::Found x##Find(x##Key_ const& key, Row& row) const { return x##_.find(key, row); } \
+  KUV_LAZY bool x##Is(x##Row_ const& row) { return x##_.set(row); }                                 \
+  KUV_LAZY x##Row_ x##Del(x##Key_ const& key) { return x##_.del(key); }                             \
+  KUV_LAZY void x##DelAll() { x##_.delAll(); }                                                      \
+  Kuv::Signal<x##Key_ const&> const& x##Changed() const { return x##_.changed(); }

@@ -45,7 +45,7 @@ void Stream::process(Keys const& keys, Change const& change) const {
   }
 }
 
-Branch& branchIs(std::vector<std::unique_ptr<Branch>>& branches, Hop<Source> const& hop) {
+Branch& branchIs(std::vector<std::unique_ptr<Branch>>& branches, Hop const& hop) {
   for (auto const& branch : branches) {
     if (branch->hop.member == hop.member && !branch->stream) return *branch;
   }

@@ -40,11 +40,11 @@ class Stream : public Worker {  // the changes of one path
 };
 
 struct Branch {  // a member that is followed
-  Hop<Source> hop;
+  Hop hop;
   std::vector<std::unique_ptr<Branch>> below = {};  // members of the entities in it
   Stream* stream = nullptr;                         // or where its values go
 };
-Branch& branchIs(std::vector<std::unique_ptr<Branch>>& branches, Hop<Source> const& hop);
+Branch& branchIs(std::vector<std::unique_ptr<Branch>>& branches, Hop const& hop);
 
 enum class Round : std::uint8_t { none, watch, report };  // of the scan of all inputs
 

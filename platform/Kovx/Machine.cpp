@@ -56,16 +56,21 @@ class Machine::Scan : public Worker {
 Machine::Machine(char const* name, Mode mode, SmControl control, char const* traceName)
     : name_(name),
       control_(std::move(control)),
-      traceScope(control_.traceName.empty() ? traceName : control_.traceName.c_str(), name,
-                 control_.bkHandle ? &control_.bkHandle : nullptr),
+      traceScope(control_.traceName.empty() ? traceName : control_.traceName.c_str(), name),
       synchronous_(control_.mode == synchronous || (control_.mode != asynchronous && mode == synchronous)),
       scan_(std::make_unique<Scan>(*this)) {
   if (!control_.scheduler) control_.scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler();
+  bkHandleIs(control_.bkHandle);
   outputStateIs();
   watch(this, &Machine::changed, [](Change const& change) { change.feed.handle(change.key, change.old); });
 }
 
 Machine::~Machine() = default;
+
+void Machine::bkHandleIs(Brisktrace::TraceHandle* handle) {
+  control_.bkHandle = handle;
+  traceScope.ring = handle ? &control_.bkHandle : nullptr;
+}
 
 bool Machine::idle() const {
   return ready() &&
@@ -76,7 +81,7 @@ void Machine::doDeleteAll() {
   for (auto root = scan_->roots.rbegin(); root != scan_->roots.rend(); ++root) (*root)->place->retract();
 }
 
-Path Machine::pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Source>> hops) {
+Path Machine::pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops) {
   REQUIRE(entity, "{}() && \"Pointer SM args cannot be null unless they are marked Optional\"", name);
   String text = name;
   for (auto const& hop : hops) text += "." + String(hop.name) + "[]";
@@ -99,7 +104,7 @@ void Machine::follow(char const* name, bool queued, Path const& path, std::uniqu
   }
 }
 
-Output& Machine::outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Target>> hops) {
+Output& Machine::outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops) {
   REQUIRE(entity, "{}() && \"Pointer SM args cannot be null unless they are marked Optional\"", name);
   auto& output = *outputs_.emplace_back(std::make_unique<Output>(*this, name, std::move(entity), std::move(hops)));
   TRACE_DEBUG(9, "Reconciling {}: {}", output.name(), !output.settled());

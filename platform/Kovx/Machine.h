@@ -58,13 +58,11 @@ struct OutputState : Kuv::Entity {
 
 class Feed;
 class Output;
-class Source;
 class Step;
 class Stream;
-class Target;
 class Worker;
+struct Hop;
 struct Path;
-template <class Port> struct Hop;
 template <class V, class... K> struct From;
 
 bool put(Output& output, std::initializer_list<void const*> keys, void const* value);
@@ -89,7 +87,7 @@ class Machine : public Kuv::StateMachine {
   KUV_CHILDREN(String, Kovkit::Task, task)
   bool ready() const { return outputState()->ready(); }
   bool idle() const;  // ready, and no change is waiting
-  void bkHandleIs(Brisktrace::TraceHandle* handle) { control_.bkHandle = handle; }
+  void bkHandleIs(Brisktrace::TraceHandle* handle);
   void doDeleteAll();  // as if all inputs had gone
 
  protected:
@@ -107,7 +105,7 @@ class Machine : public Kuv::StateMachine {
   SmControl control_;
 
  protected:
-  Pelmo::TraceScope const traceScope;
+  Pelmo::TraceScope traceScope;
 
  private:
   friend class Feed;
@@ -120,9 +118,9 @@ class Machine : public Kuv::StateMachine {
   };
   friend void changeIs(Feed& feed, void const* key, void const* old);
   Kuv::Signal<Change const&> const& changed() const { return changed_; }
-  static Path pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Source>> hops);
+  static Path pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
   void follow(char const* name, bool queued, Path const& path, std::unique_ptr<Step> step);
-  Output& outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Target>> hops);
+  Output& outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
   void taskFor(Worker& worker, String const& name);
   void schedule(Worker& worker);
   void work(Worker& worker);

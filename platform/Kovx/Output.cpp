@@ -2,7 +2,11 @@
 
 namespace Kovx {
 
-Output::Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Target>> hops)
+namespace {
+bool isEmpty(Hop const& hop, Pelmo::Node const& entity) { return !hop.port->next(hop.member(entity), nullptr); }
+}  // namespace
+
+Output::Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops)
     : machine_(machine),
       entity_(std::move(entity)),
       hops_(std::move(hops)),
@@ -15,7 +19,7 @@ Output::Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity
   }
   name_ += "Output";
   text_ += " )";
-  state_ = hops_[0].port->empty(hops_[0].member(*entity_)) ? State::settled : State::waiting;
+  state_ = isEmpty(hops_[0], *entity_) ? State::settled : State::waiting;
 }
 
 bool put(Output& output, std::initializer_list<void const*> keys, void const* value) {
@@ -60,9 +64,9 @@ bool Output::write(Pelmo::Node const& entity, std::size_t i, Keys const& keys, B
                 value ? value->text() : "None");
     return hop.port->set(member, key, value ? value->value : nullptr);
   }
-  auto const below = hop.port->child(member, key, value != nullptr);
+  auto const below = value ? hop.port->make(member, key) : hop.port->get(member, key);
   bool const changed = below && write(*below, i + 1, keys, value);
-  if (below && !value && isEmpty(*below, i + 1)) hop.port->set(member, key, nullptr);
+  if (below && !value && isLeftEmpty(*below, i + 1)) hop.port->set(member, key, nullptr);
   return changed;
 }
 
@@ -80,9 +84,9 @@ bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice)
     if (i + 1 == hops_.size()) {
       keep = produced_.contains(at_);
     } else {
-      auto const below = hop.port->child(member, key->value, false);
+      auto const below = hop.port->get(member, key->value);
       if (!sweep(*below, i + 1, slice)) return false;
-      keep = !isEmpty(*below, i + 1);
+      keep = !isLeftEmpty(*below, i + 1);
     }
     if (!keep) hop.port->set(member, key->value, nullptr);
     swept_[i] = key;
@@ -92,14 +96,13 @@ bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice)
 }
 
 // Whether nothing is left of all that the machine writes into such an entity.
-bool Output::isEmpty(Pelmo::Node const& entity, std::size_t i) const {
+bool Output::isLeftEmpty(Pelmo::Node const& entity, std::size_t i) const {
   auto const holds = [&](std::unique_ptr<Output> const& output) {
     if (output->entity_ != entity_ || output->hops_.size() <= i) return false;
     for (std::size_t above = 0; above < i; ++above) {
       if (output->hops_[above].member != hops_[above].member) return false;
     }
-    auto const& hop = output->hops_[i];
-    return !hop.port->empty(hop.member(entity));
+    return !isEmpty(output->hops_[i], entity);
   };
   return std::none_of(machine_.outputs_.begin(), machine_.outputs_.end(), holds);
 }

@@ -14,23 +14,23 @@ namespace Kovx {
 
 class Output : public Worker {
  public:
-  Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop<Target>> hops);
+  Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
   bool put(Keys const& keys, Ptr<Box const> value);  // null takes out; did it change what stands there?
   bool settled() const { return state_ == State::settled; }
   bool work(Slice const& slice) override;  // settles it
   std::size_t left() const override { return produced_.size(); }
-  std::vector<Hop<Target>> const& hops() const { return hops_; }
+  std::vector<Hop> const& hops() const { return hops_; }
   String const& name() const { return name_; }  // "outputV4VrfAfEntryOutput"
 
  private:
   enum class State : std::uint8_t { waiting, deleting, writing, settled };
   bool write(Pelmo::Node const& entity, std::size_t hop, Keys const& keys, Box const* value);
   bool sweep(Pelmo::Node const& entity, std::size_t hop, Slice const& slice);
-  bool isEmpty(Pelmo::Node const& entity, std::size_t hop) const;
+  bool isLeftEmpty(Pelmo::Node const& entity, std::size_t hop) const;
 
   Machine& machine_;
   Ptr<Pelmo::Node const> const entity_;
-  std::vector<Hop<Target>> const hops_;
+  std::vector<Hop> const hops_;
   String name_, text_;
   State state_;
   std::map<Keys, Ptr<Box const>> produced_;  // while it is not settled: what the output has still to get

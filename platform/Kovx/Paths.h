@@ -20,74 +20,71 @@ namespace Kovx {
 
 // The entities of one type in a directory.
 template <class T> struct EntityPtrMember {
-  using Entity = T;
+  using Only = T;
   static constexpr char const* name = "entityPtr";
   auto& operator()(Kuv::Dir& dir) const { return dir.entityPtr_; }
 };
 template <class T> inline constexpr EntityPtrMember<T> entityPtr{};
 
-class Box : public Pelmo::Node {  // a copy of a key or value
+// A copy of a key or value.
+class Box : public Pelmo::Node {
  public:
   explicit Box(void const* value) : value(value) {}
-  virtual int compare(void const* other) const = 0;
+  virtual int compare(void const* other) const = 0;  // of keys: below, at or above 0
   virtual String text() const = 0;
   void const* const value;
 };
 
-class Port {  // to a member of an entity
+// To a member of an entity. Entities stand for themselves, values in boxes.
+class Port {
  public:
   virtual ~Port() = default;
   virtual Ptr<Box const> key(void const* key) const = 0;
   virtual Ptr<Box const> value(void const* value) const = 0;
-  virtual Ptr<Box const> next(Kuv::Member const& member,
-                              Box const* key) const = 0;  // the key behind it, or the first; null: none
-};
-class Source : public Port {  // of a member that is followed
- public:
-  // What stands under a key: an entity, or a box with the value. Null: nothing.
-  virtual Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const = 0;
-  virtual std::type_info const* missed(Pelmo::Node const&) const {
-    return nullptr;
-  }  // the type that this entity should have
+
+  // The key behind this one, or the first key. Null: none.
+  virtual Ptr<Box const> next(Kuv::Member const& member, Box const* key) const = 0;
+  virtual Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const = 0;  // null: nothing is there
   virtual Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const = 0;
-};
-class Target : public Port {  // of a member that is written
- public:
-  virtual bool empty(Kuv::Member const& member) const = 0;
+
   virtual bool set(Kuv::Member& member, void const* key,
-                   void const* value) const = 0;  // null takes out; did it change?
-  virtual Ptr<Pelmo::Node> child(Kuv::Member&, void const*, bool) const { return nullptr; }  // made when it may be
+                   void const* value) const = 0;  // null takes out. Did it change?
+  virtual Ptr<Pelmo::Node const> make(Kuv::Member& member, void const* key) const = 0;  // an entity, unless it is there
+  virtual std::type_info const* missed(Pelmo::Node const&) const { return nullptr; }    // the type it should have
 };
 
-template <class P> struct Hop {
+struct Hop {
   char const* name;
-  P const* port;
+  Port const* port;
   Kuv::Member& (*member)(Pelmo::Node const& entity);
 };
 struct Path {   // that is followed
   String text;  // "input.source[].vrf[].ipv4[]"
   Ptr<Pelmo::Node const> entity;
-  std::vector<Hop<Source>> hops;
+  std::vector<Hop> hops;
 };
 template <class V, class... K> struct From : Path {};
 
 class Step {
  public:
-  explicit Step(std::size_t keys) : keys(keys) {}
   virtual ~Step() = default;
   virtual void call(void const* const* keys, void const* old, void const* now) const = 0;
-  std::size_t const keys;
 };
 
-// For the ports: somebody has changed what a feed follows.
+// A port's watcher tells: what the feed follows has changed.
 void changeIs(Feed& feed, void const* key, void const* old);
 
 namespace Impl {
+template <class T> T const& as(void const* value) { return *static_cast<T const*>(value); }
+
 template <class T> class BoxOf : public Box {
  public:
   explicit BoxOf(T const& value) : Box(&copy_), copy_(value) {}
   int compare([[maybe_unused]] void const* other) const override {
-    if constexpr (std::three_way_comparable<T>) return Kuv::Impl::compareKeys(copy_, *static_cast<T const*>(other));
+    if constexpr (std::three_way_comparable<T>) {
+      auto const order = copy_ <=> as<T>(other);
+      return order < 0 ? -1 : order > 0;
+    }
     return 0;
   }
   String text() const override { return Kuv::text(copy_); }
@@ -95,197 +92,188 @@ template <class T> class BoxOf : public Box {
  private:
   T const copy_;
 };
-template <class T> Ptr<Box const> boxed(void const* value) {
-  return Pelmo::make<BoxOf<T>>(*static_cast<T const*>(value));
-}
-template <class T> T const& as(void const* value) { return *static_cast<T const*>(value); }
+template <class T> Ptr<Box const> boxed(T const& value) { return Pelmo::make<BoxOf<T>>(value); }
 
-template <class K, class Entry> K const& keyIn(Entry const& entry) {
-  if constexpr (std::is_same_v<Entry, K>) {
-    return entry;
-  } else {
-    return entry.first;
-  }
-}
-template <class Base, class C, class K, class V> class CollectionPort : public Base {
+// What the ports to all collections have in common.
+template <class C, class K, class V> class CollectionPort : public Port {
  public:
-  Ptr<Box const> key(void const* key) const override { return boxed<K>(key); }
-  Ptr<Box const> value(void const* value) const override { return boxed<V>(value); }
+  using Key = K;
+  using Value = V;
+  Ptr<Box const> key(void const* key) const override { return boxed(as<K>(key)); }
   Ptr<Box const> next(Kuv::Member const& member, Box const* key) const override {
-    auto const all = static_cast<C const&>(member).walk();
+    auto const all = in(member).walk();
     for (auto const& entry : key ? all.from(as<K>(key->value)) : all) {
-      K const& found = keyIn<K>(entry);
-      if (!key || key->compare(&found) != 0) return boxed<K>(&found);
+      K const& found = keyOf(entry);
+      if (!key || key->compare(&found) != 0) return boxed(found);
     }
     return nullptr;
   }
-};
+  Ptr<Pelmo::Node const> make(Kuv::Member&, void const*) const override { return nullptr; }
 
-template <class K, class V> class MapSource : public CollectionPort<Source, Kuv::Map<K, V>, K, V> {
-  using C = Kuv::Map<K, V>;
-
- public:
-  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const override {
-    auto const& map = static_cast<C const&>(member);
-    V const value = map.get(as<K>(key));
-    return value == V() && !map.has(as<K>(key)) ? nullptr : boxed<V>(&value);
-  }
-  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
-    return static_cast<C const&>(member).changed.watch(
-        [&feed](K const& key, V const& old) { changeIs(feed, &key, old == V() ? nullptr : &old); });
-  }
-};
-// T: the type that a directory's path names, or that of all entities there.
-template <class C, class K, class P, class T> class EntitySource : public CollectionPort<Source, C, K, P> {
- public:
-  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const override {
-    return static_cast<C const&>(member).get(as<K>(key));
-  }
-  std::type_info const* missed(Pelmo::Node const& entity) const override {
-    return dynamic_cast<T const*>(&entity) ? nullptr : &typeid(T);
-  }
-  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
-    return static_cast<C const&>(member).changed.watch([&feed](K const& key) { changeIs(feed, &key, nullptr); });
-  }
-};
-// An attribute is followed like a collection with one entry, whose key no step is told.
-template <class V> class AttributeSource : public Source {
- public:
-  Ptr<Box const> key(void const*) const override { return boxed<bool>(&only); }
-  Ptr<Box const> value(void const* value) const override { return boxed<V>(value); }
-  Ptr<Box const> next(Kuv::Member const&, Box const* last) const override { return last ? nullptr : key(&only); }
-  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const*) const override {
-    V const value = static_cast<Kuv::Attribute<V> const&>(member).get();
-    return boxed<V>(&value);
-  }
-  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
-    return static_cast<Kuv::Attribute<V> const&>(member).changed.watch(
-        [&feed](V const& old) { changeIs(feed, &only, &old); });
+ protected:
+  static C const& in(Kuv::Member const& member) { return static_cast<C const&>(member); }
+  static C& in(Kuv::Member& member) { return static_cast<C&>(member); }
+  template <class Change> static bool changes(C& collection, Change change) {
+    auto const version = collection.walk().version();
+    change();
+    return collection.walk().version() != version;
   }
 
  private:
-  static constexpr bool only = true;
+  static K const& keyOf(K const& member) { return member; }
+  template <class Entry>
+  requires requires(Entry const& entry) { entry.second; }
+  static K const& keyOf(Entry const& entry) { return entry.first; }
 };
 
-template <class C, class K, class V> class MapTarget : public CollectionPort<Target, C, K, V> {
+template <class K, class V> class MapPort : public CollectionPort<Kuv::Map<K, V>, K, V> {
  public:
-  bool empty(Kuv::Member const& member) const override { return static_cast<C const&>(member).walk().empty(); }
+  Ptr<Box const> value(void const* value) const override { return boxed(as<V>(value)); }
+  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const override {
+    V const value = this->in(member).get(as<K>(key));
+    return value == V() && !this->in(member).has(as<K>(key)) ? nullptr : boxed(value);
+  }
+  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
+    return this->in(member).changed.watch([&feed](K const& key, V const& old) {
+      changeIs(feed, &key, old == V() ? nullptr : &old);  // the default value when there was none
+    });
+  }
   bool set(Kuv::Member& member, void const* key, void const* value) const override {
-    auto& collection = static_cast<C&>(member);
-    auto const version = collection.walk().version();
-    if (!value) {
-      collection.del(as<K>(key));
-    } else if constexpr (requires { collection.set(as<K>(key), as<V>(value)); }) {
-      collection.set(as<K>(key), as<V>(value));
-    } else if constexpr (requires { collection.set(as<K>(key)); }) {
-      collection.set(as<K>(key));
-    }
-    return collection.walk().version() != version;
-  }
-};
-template <class K, class T> class ChildrenTarget : public MapTarget<Kuv::Children<K, T>, K, Ptr<T>> {
- public:
-  Ptr<Pelmo::Node> child(Kuv::Member& member, void const* key, bool make) const override {
-    auto& children = static_cast<Kuv::Children<K, T>&>(member);
-    return make ? children.is(as<K>(key), {}) : children.get(as<K>(key));
+    auto& map = this->in(member);
+    return this->changes(map, [&] { value ? map.set(as<K>(key), as<V>(value)) : void(map.del(as<K>(key))); });
   }
 };
 
-template <class P> inline constinit P const port{};
+template <class K> class SetPort : public CollectionPort<Kuv::Set<K>, K, void> {
+ public:
+  Ptr<Box const> value(void const* value) const override { return boxed(as<bool>(value)); }
+  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const override {
+    return this->in(member).has(as<K>(key)) ? boxed(true) : nullptr;
+  }
+  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
+    return this->in(member).changed.watch([&feed](K const& key) { changeIs(feed, &key, nullptr); });
+  }
+  bool set(Kuv::Member& member, void const* key, void const* value) const override {
+    auto& all = this->in(member);
+    return this->changes(all, [&] { value ? all.set(as<K>(key)) : void(all.del(as<K>(key))); });
+  }
+};
+
+// T: the type of the entities that count.
+template <class C, class K, class Held, class T> class EntityPort : public CollectionPort<C, K, Ptr<T>> {
+ public:
+  using Entity = T;
+  Ptr<Box const> value(void const*) const override { return nullptr; }
+  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const override {
+    return this->in(member).get(as<K>(key));
+  }
+  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
+    return this->in(member).changed.watch([&feed](K const& key) { changeIs(feed, &key, nullptr); });
+  }
+  bool set(Kuv::Member& member, void const* key, void const*) const override {
+    return this->in(member).del(as<K>(key)) != nullptr;
+  }
+  Ptr<Pelmo::Node const> make(Kuv::Member& member, void const* key) const override {
+    if constexpr (std::is_same_v<C, Kuv::Children<K, T>>) {
+      return this->in(member).is(as<K>(key), {});
+    } else {
+      return nullptr;
+    }
+  }
+  std::type_info const* missed(Pelmo::Node const& entity) const override {
+    return std::is_same_v<Held, T> || dynamic_cast<T const*>(&entity) ? nullptr : &typeid(T);
+  }
+};
+
+// An attribute is like a collection with one entry; no step is told its key.
+template <class V> class AttributePort : public Port {
+ public:
+  using Key = void;
+  using Value = V;
+  Ptr<Box const> key(void const*) const override { return boxed(only); }
+  Ptr<Box const> value(void const* value) const override { return boxed(as<V>(value)); }
+  Ptr<Box const> next(Kuv::Member const&, Box const* key) const override { return key ? nullptr : boxed(only); }
+  Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const*) const override { return boxed(in(member).get()); }
+  Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
+    return in(member).changed.watch([&feed](V const& old) { changeIs(feed, &only, &old); });
+  }
+  bool set(Kuv::Member&, void const*, void const*) const override { return false; }
+  Ptr<Pelmo::Node const> make(Kuv::Member&, void const*) const override { return nullptr; }
+
+ private:
+  static constexpr bool only = true;
+  static Kuv::Attribute<V> const& in(Kuv::Member const& member) {
+    return static_cast<Kuv::Attribute<V> const&>(member);
+  }
+};
+
+// Which port a hop needs: the last one, or one on the way.
+template <class K, class V> MapPort<K, V> lastPort(Kuv::Map<K, V> const&);
+template <class K> SetPort<K> lastPort(Kuv::Set<K> const&);
+template <class V> AttributePort<V> lastPort(Kuv::Attribute<V> const&);
+template <class M, class T> struct Counting { using Type = T; };
+template <class M, class T>
+requires requires { typename M::Only; }
+struct Counting<M, T> {
+  using Type = typename M::Only;
+};
+template <class M, class K, class T>
+EntityPort<Kuv::Children<K, T>, K, T, typename Counting<M, T>::Type> port(M, Kuv::Children<K, T> const&);
+template <class M, class K, class T>
+EntityPort<Kuv::Map<K, Ptr<T const>>, K, T, T> port(M, Kuv::Map<K, Ptr<T const>> const&);
+
+template <class P> inline constinit P const portTo{};
 template <class E, class M> Kuv::Member& member(Pelmo::Node const& entity) {
   return M()(const_cast<E&>(static_cast<E const&>(entity)));
 }
 
-// What a path's types are, hop by hop.
-template <class M, class P> struct EntityIn;
-template <class M, class T> struct EntityIn<M, Ptr<T>> { using Type = std::remove_const_t<T>; };
-template <class M, class T>
-requires requires { typename M::Entity; }
-struct EntityIn<M, Ptr<T>> {
-  using Type = typename M::Entity;
-};
-template <class C> struct Kind;
-template <class K, class V> struct Kind<Kuv::Map<K, V>> {
-  using Key = K;
-  using Value = V;
-  template <class> using End = MapSource<K, V>;
-  template <class T> using Inner = EntitySource<Kuv::Map<K, V>, K, V, T>;
-  using Written = MapTarget<Kuv::Map<K, V>, K, V>;
-};
-template <class K, class T> struct Kind<Kuv::Children<K, T>> {
-  using Key = K;
-  using Value = Ptr<T>;
-  template <class E> using Inner = EntitySource<Kuv::Children<K, T>, K, Ptr<T>, E>;
-  using Written = ChildrenTarget<K, T>;
-};
-template <class K> struct Kind<Kuv::Set<K>> {
-  using Key = K;
-  using Value = void;
-  using Written = MapTarget<Kuv::Set<K>, K, bool>;
-};
-template <class V> struct Kind<Kuv::Attribute<V>> {
-  using Key = void;
-  using Value = V;
-  template <class> using End = AttributeSource<V>;
-};
-template <class E, class M> using KindOf = Kind<std::remove_cvref_t<decltype(M()(std::declval<E&>()))>>;
-
-// Adds the hops of a path. Gives its value and keys, as the arguments of Result.
-template <template <class...> class Result, class E, class... K> struct Walker {
-  template <class M, class... Rest> static auto add(std::vector<Hop<Source>>& hops, M, Rest... rest) {
-    using Kind = KindOf<E, M>;
-    if constexpr (sizeof...(Rest) > 0) {
-      using T = typename EntityIn<M, typename Kind::Value>::Type;
-      hops.push_back({M::name, &port<typename Kind::template Inner<T>>, &member<E, M>});
-      return Walker<Result, T, K..., typename Kind::Key>::add(hops, rest...);
+// Adds the hops of a path that goes on at an entity E with the keys K. Gives Result<value, keys...>.
+template <template <class...> class Result, class E, class... K, class M, class... Rest>
+auto addHops(std::vector<Hop>& hops, M name, Rest... rest) {
+  using Collection = std::remove_cvref_t<decltype(name(std::declval<E&>()))>;
+  if constexpr (sizeof...(Rest) > 0) {
+    using P = decltype(port(name, std::declval<Collection const&>()));
+    hops.push_back({M::name, &portTo<P>, &member<E, M>});
+    return addHops<Result, typename P::Entity, K..., typename P::Key>(hops, rest...);
+  } else {
+    using P = decltype(lastPort(std::declval<Collection const&>()));
+    hops.push_back({M::name, &portTo<P>, &member<E, M>});
+    if constexpr (std::is_void_v<typename P::Key>) {
+      return Result<typename P::Value, K...>();
     } else {
-      hops.push_back({M::name, &port<typename Kind::template End<E>>, &member<E, M>});
-      if constexpr (std::is_void_v<typename Kind::Key>) {
-        return Result<typename Kind::Value, K...>();
-      } else {
-        return Result<typename Kind::Value, K..., typename Kind::Key>();
-      }
+      return Result<typename P::Value, K..., typename P::Key>();
     }
   }
-  template <class M, class... Rest> static auto add(std::vector<Hop<Target>>& hops, M, Rest... rest) {
-    using Kind = KindOf<E, M>;
-    hops.push_back({M::name, &port<typename Kind::Written>, &member<E, M>});
-    if constexpr (sizeof...(Rest) > 0) {
-      using T = typename EntityIn<M, typename Kind::Value>::Type;
-      return Walker<Result, T, K..., typename Kind::Key>::add(hops, rest...);
-    } else {
-      return Result<typename Kind::Value, K..., typename Kind::Key>();
-    }
-  }
-};
+}
 
 template <class Sm, class F, class V, class... K> class StepOf : public Step {
  public:
-  StepOf(Sm& sm, F step) : Step(sizeof...(K)), sm_(sm), step_(step) {}
+  StepOf(Sm& sm, F step) : sm_(sm), step_(step) {}
   void call(void const* const* keys, void const* old, void const* now) const override {
-    call(keys, maybe(old), maybe(now), std::index_sequence_for<K...>());
+    callWith(keys, maybe(old), maybe(now), std::index_sequence_for<K...>());
   }
 
  private:
-  template <std::size_t... i> void call(void const* const* keys, std::optional<V> const& old,
-                                        std::optional<V> const& now, std::index_sequence<i...>) const {
+  using Maybe = std::optional<V>;
+  template <std::size_t... i>
+  void callWith(void const* const* keys, Maybe const& old, Maybe const& now, std::index_sequence<i...>) const {
     (sm_.*step_)(as<K>(keys[i])..., old, now);
   }
-  static std::optional<V> maybe(void const* value) { return value ? std::optional<V>(as<V>(value)) : std::nullopt; }
+  static Maybe maybe(void const* value) { return value ? Maybe(as<V>(value)) : std::nullopt; }
   Sm& sm_;
   F const step_;
 };
 }  // namespace Impl
 
 template <class E, class... Members> auto Machine::from(char const* name, Ptr<E> const& entity, Members... members) {
-  std::vector<Hop<Source>> hops;
-  auto path = Impl::Walker<From, std::remove_const_t<E>>::add(hops, members...);
+  std::vector<Hop> hops;
+  auto path = Impl::addHops<From, std::remove_const_t<E>>(hops, members...);
   static_cast<Path&>(path) = pathOf(name, entity, std::move(hops));
   return path;
 }
 template <class E, class... Members> auto Machine::into(char const* name, Ptr<E> const& entity, Members... members) {
-  std::vector<Hop<Target>> hops;
-  auto into = Impl::Walker<Into, E>::add(hops, members...);
+  std::vector<Hop> hops;
+  auto into = Impl::addHops<Into, E>(hops, members...);
   into.output = &outputIs(name, entity, std::move(hops));
   return into;
 }

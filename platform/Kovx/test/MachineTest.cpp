@@ -1,0 +1,139 @@
+// What a machine promises beyond right outputs: when its steps are called, in which order and with what, and what those
+// who watch an output see. That the outputs are right under any changes is shown for every machine of the input
+// pipeline.
+#include <gtest/gtest.h>
+
+#include "Kovx/Paths.h"
+
+namespace {
+using Kuv::Optional, Kuv::Ptr, Kuv::String;
+using Heard = std::vector<String>;
+
+struct Group : Kuv::Entity {
+  KUV_MAP(int, String, first)
+  KUV_MAP(int, String, second)
+};
+struct Groups : Kuv::Entity {
+  KUV_CHILDREN(String, Group, group)
+};
+KOVX_MEMBER(first)
+KOVX_MEMBER(group)
+KOVX_MEMBER(second)
+
+Heard steps;
+
+// Copies the groups, and notes what its steps are told.
+struct CopySm : Kovx::Machine {
+  struct Inputs {
+    Ptr<Groups const> input;
+    Ptr<Groups> output;
+    Kovx::SmControl control;
+  } const in;
+  explicit CopySm(Inputs inputs) : Machine("CopySm", Kovx::asynchronous, inputs.control), in(std::move(inputs)) {
+    queued("firstStream", from("input", in.input, group, first), &CopySm::eventToFirstStream);
+    queued("secondStream", from("input", in.input, group, second), &CopySm::eventToSecondStream);
+    first_ = into("output", in.output, group, first);
+    second_ = into("output", in.output, group, second);
+    start();
+  }
+  using Maybe = Optional<String>;
+  void eventToFirstStream(String const& group, int key, Maybe const& old, Maybe const& now) {
+    event(first_, "first", group, key, old, now);
+  }
+  void eventToSecondStream(String const& group, int key, Maybe const& old, Maybe const& now) {
+    event(second_, "second", group, key, old, now);
+  }
+  void event(Kovx::Into<String, String, int> const& into, char const* name, String const& group, int key,
+             Maybe const& old, Maybe const& now) {
+    steps.push_back(Kuv::format("{} {}: {} -> {}", name, key, old, now));
+    if (now == "bad") throw std::runtime_error("a bad value");
+    into.put(group, key, now);
+  }
+  Kovx::Into<String, String, int> first_, second_;
+};
+
+struct MachineTest : testing::Test {
+  Ptr<Groups> const input = Pelmo::make<Groups>(), output = Pelmo::make<Groups>();
+  Ptr<CopySm> sm;
+  MachineTest() { steps.clear(); }
+  void start(Kovx::Mode mode) {
+    sm = Pelmo::make<CopySm>({input, output, {.mode = mode}});
+    rest();
+    steps.clear();
+  }
+  static Heard rest() {
+    Kuv::activityManager().pass(1);
+    return std::exchange(steps, {});
+  }
+};
+
+TEST_F(MachineTest, AnEntityComesInTheDeclaredOrderAndGoesTheOtherWayRound) {
+  start(Kovx::synchronous);
+  auto const made = Pelmo::make<Group>();
+  made->firstIs(1, "a");
+  made->secondIs(2, "b");
+  input->groupIs("g", made);
+  EXPECT_EQ(std::exchange(steps, {}), (Heard{"first 1: a -> a", "second 2: b -> b"}));
+
+  auto const next = Pelmo::make<Group>();
+  next->firstIs(3, "c");
+  input->groupIs("g", next);
+  EXPECT_EQ(steps, (Heard{"second 2: b -> None", "first 1: a -> None", "first 3: c -> c"}));
+}
+
+TEST_F(MachineTest, AQueueKeepsTheFirstOldAndTheLastNewValue) {
+  auto const group = input->groupIs("g");
+  group->firstIs(1, "a");
+  start(Kovx::asynchronous);
+  for (auto const* value : {"b", "c", "d"}) group->firstIs(1, value);
+  EXPECT_EQ(steps, Heard{});
+  EXPECT_FALSE(sm->idle());
+  EXPECT_EQ(rest(), Heard{"first 1: a -> d"});
+  EXPECT_TRUE(sm->idle());
+}
+
+TEST_F(MachineTest, AFailingStepCostsItsChangeOnly) {
+  start(Kovx::asynchronous);
+  for (auto const* value : {"a", "bad", "c"}) input->groupIs(value)->firstIs(1, value);
+  rest();
+  EXPECT_TRUE(output->groupHas("a") && !output->groupHas("bad") && output->groupHas("c"));
+}
+
+TEST_F(MachineTest, WhatIsRightInAnOutputNeverLeavesIt) {
+  for (auto const& groups : {input, output}) groups->groupIs("g")->firstIs(1, "stays");
+  output->group("g")->firstIs(2, "goes");
+  output->group("g")->firstIs(3, "changes");
+  output->groupIs("empty");
+  output->groupIs("old")->secondIs(1, "goes");
+  input->group("g")->firstIs(3, "changed");
+  input->group("g")->secondIs(4, "comes");
+
+  Heard heard;
+  auto const hear = [&](char const* what) {
+    return [&heard, what](auto const& key) { heard.push_back(what + Kuv::text(key)); };
+  };
+  auto const groups = output->groupChanged().watch(hear("group "));
+  auto const first = output->group("g")->firstChanged().watch(hear("first "));
+  auto const second = output->group("g")->secondChanged().watch(hear("second "));
+  start(Kovx::asynchronous);
+  std::sort(heard.begin(), heard.end());
+  EXPECT_EQ(heard, (Heard{"first 2", "first 3", "group empty", "group old", "second 4"}));
+  EXPECT_EQ(output->json(), input->json());
+}
+
+TEST_F(MachineTest, OffOrGoneItIsSilentAndLeavesItsOutputs) {
+  auto const group = input->groupIs("g");
+  group->firstIs(1, "a");
+  start(Kovx::asynchronous);
+  auto const left = output->json();
+  group->firstIs(1, "b");
+  sm->hasNotificationActiveIs(false);
+  group->firstIs(2, "c");
+  EXPECT_EQ(rest(), Heard{});
+  sm.reset();
+  group->firstIs(3, "d");
+  EXPECT_EQ(rest(), Heard{});
+  EXPECT_EQ(output->json(), left);
+}
+
+}  // namespace

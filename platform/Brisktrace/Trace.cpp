@@ -14,6 +14,7 @@
 #include <memory>
 #include <unordered_map>
 
+// Statics that own memory are never destroyed here: the last traces come from the ends of other statics.
 namespace {
 
 struct KeepErrno {
@@ -75,7 +76,7 @@ struct Where {
 };
 
 Where const& whereIs(char const* function) {
-  static std::unordered_map<char const*, Where> known;
+  static auto& known = *new std::unordered_map<char const*, Where>;
   return known.try_emplace(function, function).first->second;
 }
 
@@ -146,8 +147,9 @@ TraceHandle* initialize_handle(Pelmo::String const& file, SizeSpec const& sizes)
   auto name = file;
   if (auto const at = name.find("%d"); at != Pelmo::String::npos) name.replace(at, 2, std::to_string(getpid()));
   auto const* const directory = getenv("BRISKTRACEDIR");
-  // One a file for the life of the process: its traces may come from the ends of statics.
-  return new TraceHandle(fmt::format("{}/{}", directory ? directory : "/tmp", name), sizes);
+  auto const path = fmt::format("{}/{}", directory ? directory : "/tmp", name);
+  static auto& files = *new std::vector<std::unique_ptr<TraceHandle>>;
+  return files.emplace_back(std::make_unique<TraceHandle>(path, sizes)).get();
 }
 
 bool initialize(Pelmo::String const& file, SizeSpec const& sizes) {
@@ -176,7 +178,7 @@ BlockTimer::~BlockTimer() {
 namespace Pelmo {
 
 DebugHandler& getDebugHandler(String const& name) {
-  static std::map<String, DebugHandler> handlers;
+  static auto& handlers = *new std::map<String, DebugHandler>;
   auto const [handler, isNew] = handlers.try_emplace(name, DebugHandler{name, 0});
   if (auto const* const level = getenv("TRACE"); isNew && level) handler->second.level = atoi(level);
   return handler->second;
@@ -208,7 +210,9 @@ void writeTrace(TraceSite const& site, std::string_view text, Argument const* ar
   auto const* const slash = std::strrchr(site.file, '/');
   auto line = fmt::format("{} {} {}:{} {} {} {}\n", timeText(), site.level, slash ? slash + 1 : site.file, site.line,
                           className, where.function, message);
-  std::replace(line.begin(), line.end() - 1, '\n', ' ');  // a message is one line
+  // A message is one line, whatever names from outside it holds; in a ring a zero byte means that there is no line.
+  std::replace_if(
+      line.begin(), line.end() - 1, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
   if (site.level <= getDebugHandler(scope.handler).level && !capture) {
     [[maybe_unused]] auto const written = ::write(STDERR_FILENO, line.data(), line.size());
   }

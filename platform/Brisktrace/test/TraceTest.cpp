@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <sstream>
 
 #include "Brisktrace/Trace.h"
 #include "Kuv/Value.h"
@@ -73,22 +74,40 @@ TEST(Trace, EvaluatesNothingThatNobodyKeeps) {
   EXPECT_EQ(capture.records[0].text, "refused row");
 }
 
+struct LastWords {
+  bool wanted = false;
+  ~LastWords() {
+    if (wanted) TRACE(0, "last words");
+  }
+} lastWords;
+
+TEST(Trace, MayComeFromTheEndOfAStatic) {
+  auto const end = [] {
+    lastWords.wanted = true;
+    std::exit(0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "LastWords ~LastWords last words");
+}
+
 // --- ring files
 
 Brisktrace::TraceHandle* ring = nullptr;
 namespace Ring {
 constinit Pelmo::TraceScope const traceScope{"Ring", "", &ring};
-void tell(int level, int number) { TRACE(level, "number {} with some text behind it\n", number); }
+void tell(int level, int number) {
+  TRACE(level, "number {} with some {}text behind it\n", number, std::string(number % 7, '\0'));
+}
 }  // namespace Ring
 
-std::vector<std::string> linesOf(std::string const& path) {
+std::vector<std::string> linesOf(std::string const& path) {  // strings FILE | sort
   std::ifstream in(path);
+  std::string text(std::istreambuf_iterator<char>(in), {});
+  std::replace(text.begin(), text.end(), '\0', '\n');
+  std::istringstream strings(text);
   std::vector<std::string> lines;
-  for (std::string line; std::getline(in, line);) {
-    std::erase(line, '\0');
-    lines.push_back(line);
+  for (std::string line; std::getline(strings, line);) {
+    if (!line.empty()) lines.push_back(line);
   }
-  if (!lines.empty() && lines.back().empty()) lines.pop_back();
   std::sort(lines.begin(), lines.end());
   return lines;
 }
@@ -107,7 +126,6 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
   for (int i = 0; i < 1000; ++i) {
     Ring::tell(1, i);
     if (i % 100 == 0) Ring::tell(2, i);
-    if (i % 97) continue;
     int next = -1;  // at any moment
     for (auto const& line : linesOf(path)) {
       int number = 0;

@@ -16,7 +16,7 @@ template <class T> class Written {
  public:
   Written(Ptr<KuvSharedMem::EntityManager> manager, String path, std::map<String, U32> capacity = {})
       : manager_(std::move(manager)), path_(std::move(path)) {
-    if (!manager_->doMount(path_, Kuv::typeName(*Pelmo::make<T>()), {true, std::move(capacity)}))
+    if (!manager_->doMount(path_, Kuv::typeName<T>(), {true, std::move(capacity)}))
       throw std::runtime_error(path_ + " cannot be written");
     table_ = boost::static_pointer_cast<T>(manager_->getEntity(path_));
   }

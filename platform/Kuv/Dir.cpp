@@ -12,13 +12,13 @@ auto& types() {
 }
 }  // namespace
 
-void typeIs(std::type_info const& type, Ptr<Entity> (*make)()) { types()[boost::core::demangle(type.name())] = make; }
+void typeIs(std::type_info const& type, Ptr<Entity> (*make)()) { types()[typeName(type)] = make; }
 
 Ptr<Entity> newEntity(String const& type) {
   auto const known = types().find(type);
   return known == types().end() ? nullptr : known->second();
 }
 
-String typeName(Entity const& entity) { return boost::core::demangle(typeid(entity).name()); }
+String typeName(std::type_info const& type) { return boost::core::demangle(type.name()); }
 
 }  // namespace Kuv

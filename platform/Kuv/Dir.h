@@ -20,6 +20,8 @@ template <class T> void typeIs() {
   typeIs(typeid(T), []() -> Ptr<Entity> { return Pelmo::make<T>(); });
 }
 Ptr<Entity> newEntity(String const& type);  // null for an unknown type
-String typeName(Entity const& entity);
+String typeName(std::type_info const& type);
+template <class T> String typeName() { return typeName(typeid(T)); }
+inline String typeName(Entity const& entity) { return typeName(typeid(entity)); }
 
 }  // namespace Kuv

@@ -134,7 +134,6 @@ VrfRoutePrioStatusSm::VrfRoutePrioStatusSm(Inputs inputs) : in(std::move(inputs)
 void VrfRoutePrioStatusSm::handleVrf(VrfId vrfId) {
   Vrf::VrfIdMap::VrfEntry row;
   if (in.vrfIdMap->vrfFind(vrfId, row) == Found::unreadable) return;
-  std::erase_if(idOf_, [&](auto const& known) { return known.second == vrfId; });
   if (!row.vrfName.empty()) idOf_[row.vrfName] = vrfId;
 
   if (!in.config || !in.config->vrfPriorityHas(row.vrfName)) return void(in.status->vrfRoutePrioStatusDel(vrfId));

@@ -22,7 +22,7 @@ struct Mirrored : testing::Test {
 
   template <class T> Ptr<T> entity(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
   template <class T> Ptr<T> table(String const& path) {
-    services.sharedMemory->doMount(path, Kuv::typeName(*Pelmo::make<T>()), {});
+    services.sharedMemory->doMount(path, Kuv::typeName<T>(), {});
     return boost::static_pointer_cast<T>(services.sharedMemory->getEntity(path));
   }
   void vrfIs(VrfName const& name, NamespaceName const& ns) {

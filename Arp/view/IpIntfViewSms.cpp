@@ -66,10 +66,11 @@ template <class T> void IpIntfViewSm<T>::sortIntf(IntfId const& id) {
   if (!intf) completeDrop(old);
 }
 
-template <class T> void IpIntfViewSm<T>::ask(VrfName const& vrf) {
+template <class T> L3::VrfName const& IpIntfViewSm<T>::ask(VrfName const& vrf) {
   auto const& traceScope = viewScope<T>;
   TRACE(8, "vrf {}", vrf);
   askedForIs(vrf);
+  return vrf;
 }
 
 template <class T> void IpIntfViewSm<T>::drop(VrfName const& vrf) {

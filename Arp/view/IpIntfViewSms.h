@@ -55,7 +55,7 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
   void handleIntfs();
   void handleIntf(IntfId const& intf);  // it has come, gone or been replaced
   void sortIntf(IntfId const& intf);
-  void ask(VrfName const& vrf);
+  VrfName const& ask(VrfName const& vrf);  // gives it back
   void drop(VrfName const& vrf);
   void completeDrop(VrfName const& vrf);
 
@@ -101,7 +101,7 @@ class IpIntfConfigSm : public IpIntfViewSm<IpIntfConfigTrait> {
   } in;
   explicit IpIntfConfigSm(Inputs inputs);
 
-  Kuv::Ptr<ArpIpConfig> createArpIpConfig(VrfName const& vrf) { return ask(vrf), arpIpConfigIs(vrf); }
+  Kuv::Ptr<ArpIpConfig> createArpIpConfig(VrfName const& vrf) { return arpIpConfigIs(ask(vrf)); }
   void delArpIpConfig(VrfName const& vrf) { drop(vrf); }
 
   KUV_CHILDREN(VrfName, ArpIpConfig, arpIpConfig)
@@ -124,7 +124,7 @@ class IpIntfStatusSm : public IpIntfViewSm<IpIntfStatusTrait> {
   } in;
   explicit IpIntfStatusSm(Inputs inputs);
 
-  Kuv::Ptr<ArpIpStatus> createArpIpStatus(VrfName const& vrf) { return ask(vrf), arpIpStatusIs(vrf); }
+  Kuv::Ptr<ArpIpStatus> createArpIpStatus(VrfName const& vrf) { return arpIpStatusIs(ask(vrf)); }
   void delArpIpStatus(VrfName const& vrf) { drop(vrf); }
 
   KUV_CHILDREN(VrfName, ArpIpStatus, arpIpStatus)
@@ -149,8 +149,8 @@ class Ip6IntfStatusSm : public IpIntfViewSm<Ip6IntfStatusTrait> {
   explicit Ip6IntfStatusSm(Inputs inputs);
 
   // A VRF's two views are dropped together.
-  Kuv::Ptr<ArpIp6Status> createArpIp6Status(VrfName const& vrf) { return ask(vrf), arpIpStatusIs(vrf); }
-  Kuv::Ptr<ArpRouterAdvtStatus> createArpRAStatus(VrfName const& vrf) { return ask(vrf), arpRAStatusIs(vrf); }
+  Kuv::Ptr<ArpIp6Status> createArpIp6Status(VrfName const& vrf) { return arpIpStatusIs(ask(vrf)); }
+  Kuv::Ptr<ArpRouterAdvtStatus> createArpRAStatus(VrfName const& vrf) { return arpRAStatusIs(ask(vrf)); }
   void delArpIp6Status(VrfName const& vrf) { drop(vrf); }
   void delArpRAStatus(VrfName const& vrf) { drop(vrf); }
 

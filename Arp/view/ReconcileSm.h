@@ -36,6 +36,7 @@ class ReconcileSm : public Kuv::StateMachine {
  private:
   Kuv::Map<VrfId, bool>* restarting(Kovnet::AddressFamily af);
 
+  // Heard also while the machine is switched off.
   Kuv::Watch const v4_ = restartingVrfV4Changed().watch([this] { reconcileAttachedRoutes(); });
   Kuv::Watch const v6_ = restartingVrfV6Changed().watch([this] { reconcileAttachedRoutes(); });
 };

@@ -1,7 +1,6 @@
-#include "Arp/view/FibReadySm.h"
-
 #include <gtest/gtest.h>
 
+#include "Arp/view/FibReadySm.h"
 #include "Model/Virtual.h"
 
 namespace {

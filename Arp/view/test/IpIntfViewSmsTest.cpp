@@ -179,6 +179,9 @@ TYPED_TEST(IpIntfViews, ADroppedViewGoesWithItsLastInterfaceUnlessItIsAskedForAg
       auto const view = askedAgain ? r.ask("red") : nullptr;
       r.intfDel(id);
       EXPECT_EQ(r.view("red"), view);
+      if constexpr (TestFixture::advertises) {
+        EXPECT_EQ(r.sm->arpRAStatus("red") != nullptr, askedAgain);
+      }
       r.intfIs(id);
       vrfIs(r, id, "red");
       EXPECT_EQ(r.in(*r.view("red")), (Shown{{id, r.intf(id).get()}}));

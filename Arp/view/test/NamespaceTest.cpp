@@ -70,8 +70,9 @@ TEST(IpIntfViewSms, FollowADeviceFromVrfToVrf) {
 
   red.ip("link set Ethernet7 netns blue");
   EXPECT_TRUE(inRed.hear("-config -ip -ip6 "));
+  blue.ip("link set Ethernet7 addrgenmode none up");
   blue.ip("address add 10.0.7.1/24 dev Ethernet7");
-  blue.ip("link set Ethernet7 up");  // gives it a link-local address
+  blue.ip("address add 2001:db8:7::1/64 dev Ethernet7 nodad");
   EXPECT_TRUE(inBlue.hear("+config +ip +ip6 "));
 
   blue.ip("address flush dev Ethernet7");

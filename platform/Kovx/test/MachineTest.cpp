@@ -55,7 +55,12 @@ struct CopySm : Kovx::Machine {
 struct MachineTest : testing::Test {
   Ptr<Groups> const input = Pelmo::make<Groups>(), output = Pelmo::make<Groups>();
   Ptr<CopySm> sm;
-  MachineTest() { steps.clear(); }
+  Ptr<Kovkit::RunQueue> const queue = Kovkit::RunQueue::on(Kuv::activityManager().clock());
+  MachineTest() {
+    steps.clear();
+    queue->yieldInTest = [] { return true; };  // the smallest slices
+  }
+  ~MachineTest() override { queue->yieldInTest = {}; }
   void start(Kovx::Mode mode) {
     sm = Pelmo::make<CopySm>({input, output, {.mode = mode}});
     rest();
@@ -100,13 +105,16 @@ TEST_F(MachineTest, AFailingStepCostsItsChangeOnly) {
 }
 
 TEST_F(MachineTest, WhatIsRightInAnOutputNeverLeavesIt) {
-  for (auto const& groups : {input, output}) groups->groupIs("g")->firstIs(1, "stays");
+  for (auto const& groups : {input, output}) {
+    for (int const key : {1, 9}) groups->groupIs("g")->firstIs(key, "stays");
+  }
   output->group("g")->firstIs(2, "goes");
   output->group("g")->firstIs(3, "changes");
   output->groupIs("empty");
   output->groupIs("old")->secondIs(1, "goes");
   input->group("g")->firstIs(3, "changed");
   input->group("g")->secondIs(4, "comes");
+  for (int const key : {4, 5, 6, 7}) input->group("g")->firstIs(key, "comes");
 
   Heard heard;
   auto const hear = [&](char const* what) {
@@ -115,9 +123,11 @@ TEST_F(MachineTest, WhatIsRightInAnOutputNeverLeavesIt) {
   auto const groups = output->groupChanged().watch(hear("group "));
   auto const first = output->group("g")->firstChanged().watch(hear("first "));
   auto const second = output->group("g")->secondChanged().watch(hear("second "));
+  queue->yieldInTest = [asked = 0]() mutable { return ++asked > 10; };  // all is reported before any of it is drained
   start(Kovx::asynchronous);
   std::sort(heard.begin(), heard.end());
-  EXPECT_EQ(heard, (Heard{"first 2", "first 3", "group empty", "group old", "second 4"}));
+  EXPECT_EQ(heard, (Heard{"first 2", "first 3", "first 4", "first 5", "first 6", "first 7", "group empty", "group old",
+                          "second 4"}));
   EXPECT_EQ(output->json(), input->json());
 }
 

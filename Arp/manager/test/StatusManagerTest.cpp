@@ -1,0 +1,341 @@
+#include <fstream>
+
+#include "Arp/manager/test/Bed.h"
+
+namespace Arp {
+namespace {
+using Lines = Bed::Lines;
+
+String const mac6 = "02:00:00:00:00:06", mac7 = "02:00:00:00:00:07", mac8 = "02:00:00:00:00:08";
+
+struct StatusManagers : testing::Test {
+  Ptr<Bed> const bed = Pelmo::make<Bed>();
+  Net::Port port1 = bed->cable("Ethernet1", "10.1.0.1/24");
+  Net::Namespace const& blue = bed->blue;
+
+  void learn(String const& addr, String const& device, String const& mac) {
+    blue.ip("neigh replace " + addr + " lladdr " + mac + " dev " + device + " nud reachable");
+  }
+  bool publishes(Lines const& wanted) {
+    if (comes([&] { return bed->published() == wanted; })) return true;
+    ADD_FAILURE() << testing::PrintToString(bed->published());
+    return false;
+  }
+  bool pending(IntfId intfId) { return bed->arpStatusManager()->pendingCodef()->isIntfPending(intfId); }
+};
+
+TEST_F(StatusManagers, ANeighbourThatTheKernelResolvesIsPublishedAndLeavesWithIt) {
+  bed->host.ip("address add 10.1.0.2/24 dev toEthernet1");
+  auto const mac = bed->host.mac("toEthernet1").stringValue();
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  ipNeighAdd(bed->socket.get(), port1.ifIndex, IpAddr("10.1.0.2"), {}, NeighState::resolve);
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac + " learned 1"}));
+  EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24"}));
+  bed->arpStatusManager()->handleIntf(e1);
+  EXPECT_EQ(bed->takeEvents(), Lines());
+  blue.ip("neigh del 10.1.0.2 dev Ethernet1");
+  ASSERT_TRUE(publishes({}));
+  EXPECT_EQ(bed->takeEvents(), (Lines{"- 10.1.0.2 Ethernet1 10.1.0.0/24"}));
+}
+
+TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
+  bed->active();
+  learn("10.9.0.5", "Ethernet1", mac7);
+  ASSERT_TRUE(comes([&] { return pending(e1); }));
+  pass(10);
+  // A configured one of the same address comes and goes meanwhile.
+  bed->configure("10.9.0.5", e1, mac7, 150, ArpType::dynamic());
+  bed->unconfigure("10.9.0.5", e1);
+  bed->routeIs("10.9.0.0/24", {e1});
+  EXPECT_EQ(bed->published(), (Lines{"10.9.0.5 Ethernet1 " + mac7 + " learned 1"}));
+  pass(60);
+  EXPECT_EQ(bed->published().size(), 1u);
+
+  bed->routes->routeDel(Prefix("10.9.0.0/24"));
+  EXPECT_EQ(bed->published(), Lines());
+  blue.ip("neigh add 10.9.0.6 lladdr " + mac6 + " dev Ethernet1");
+  ASSERT_TRUE(comes([&] { return !bed->inKernel("10.9.0.6", "Ethernet1", "PERMANENT"); }));
+  pass(28);
+  EXPECT_TRUE(bed->inKernel("10.9.0.5", "Ethernet1", mac7));
+  pass(7);
+  EXPECT_FALSE(bed->inKernel("10.9.0.5", "Ethernet1", mac7));
+  EXPECT_EQ(bed->published(), Lines());
+}
+
+TEST_F(StatusManagers, NoNeighbourWaitsForEverBecauseOthersKeepChanging) {
+  bed->active();
+  learn("10.9.0.5", "Ethernet1", mac7);
+  for (int i = 0; i < 30; ++i) {
+    auto const mac = Kuv::format("02:00:00:00:01:{}", 10 + i);
+    learn("10.9.0.8", "Ethernet1", mac);
+    ASSERT_TRUE(comes([&] {
+      return bed->neighborRoot()->in.kniArpStatus->arpEntry({port1.ifIndex, IpAddr("10.9.0.8"), bed->nsId()}).ethAddr ==
+             EthAddr(mac);
+    }));
+    pass(2);
+  }
+  EXPECT_FALSE(bed->inKernel("10.9.0.5", "Ethernet1", mac7));
+}
+
+TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  std::set<String> seen;
+  auto const watch = bed->arpQuarm->arpEntryChanged().watch(
+      [&](Table::ArpKey const& key) { seen.insert(bed->arpQuarm->arpEntry(key).ethAddr.stringValue()); });
+  bed->configure("10.1.0.7", e1, mac7);
+  Lines const configured{"10.1.0.7 Ethernet1 " + mac7 + " static 50"};
+  ASSERT_TRUE(publishes(configured));
+  EXPECT_TRUE(bed->inKernel("10.1.0.7", "Ethernet1", mac7 + " PERMANENT"));
+
+  for (auto const* change :
+       {"replace 10.1.0.7 lladdr 02:00:00:00:00:66 dev Ethernet1",
+        "replace 10.1.0.7 lladdr 02:00:00:00:00:07 dev Ethernet1 nud reachable", "del 10.1.0.7 dev Ethernet1"}) {
+    SCOPED_TRACE(change);
+    int const adds = bed->caller->adds;
+    blue.ip(String("neigh ") + change);
+    ASSERT_TRUE(comes([&] { return bed->caller->adds > adds; }));
+    ASSERT_TRUE(publishes(configured));
+    EXPECT_TRUE(bed->inKernel("10.1.0.7", "Ethernet1", mac7 + " PERMANENT"));
+  }
+  EXPECT_EQ(seen, (std::set<String>{mac7, "00:00:00:00:00:00"}));  // the latter: gone
+
+  bed->configure("10.1.0.7", e1, mac7, 60);
+  EXPECT_EQ(bed->published(), (Lines{"10.1.0.7 Ethernet1 " + mac7 + " static 60"}));
+  ASSERT_TRUE(comes([&] { return bed->arpStatusManager()->kernelAddRetrySm()->quickRetryBacklog().empty(); }));
+  bed->unconfigure("10.1.0.7", e1);
+  ASSERT_TRUE(publishes({}));
+  EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet1", mac7));
+}
+
+TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
+  auto const port2 = bed->cable("Ethernet2", "10.1.0.3/24");
+  bed->active();
+  bed->configure("10.1.0.7", {}, mac7);
+  auto const on = [&](IntfId intfId, String const& mac) {
+    return "10.1.0.7 " + intfId.stringValue() + " " + mac + " static 50";
+  };
+  bed->routeIs("10.1.0.0/24", {e1, e2});
+  ASSERT_TRUE(publishes({on(e1, mac7), on(e2, mac7)}));
+  bed->routeIs("10.1.0.0/24", {e1});
+  ASSERT_TRUE(publishes({on(e1, mac7)}));
+  EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet2", mac7));
+  bed->routeDel("10.1.0.0/24");
+  ASSERT_TRUE(publishes({}));
+  bed->routeIs("10.1.0.0/24", {e1, e2});
+  ASSERT_TRUE(publishes({on(e1, mac7), on(e2, mac7)}));
+
+  blue.ip("link delete Ethernet2");
+  ASSERT_TRUE(publishes({on(e1, mac7)}));
+  bed->unconfigure("10.1.0.7", {});
+  ASSERT_TRUE(publishes({}));
+  bed->cable("Ethernet2", "10.1.0.3/24");
+  pass(60);
+  EXPECT_EQ(bed->published(), Lines());
+  EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet2", mac7));
+
+  bed->configure("10.1.0.7", e1, mac7);
+  bed->configure("10.1.0.7", e2, mac8);
+  ASSERT_TRUE(publishes({on(e1, mac7), on(e2, mac8)}));
+  bed->configure("10.1.0.7", e1, mac6);
+  ASSERT_TRUE(publishes({on(e1, mac6), on(e2, mac8)}));
+}
+
+TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  bed->configure("10.1.0.7", e1, mac7);
+  bed->configure("fe80::7", e1, mac7);
+  Lines const all{"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::7 Ethernet1 " + mac7 + " static 50"};
+  ASSERT_TRUE(publishes(all));
+  auto const quiet = [&] {  // nothing more is asked of the kernel
+    int const adds = bed->caller->adds + bed->caller6->adds;
+    pass(120);
+    return bed->caller->adds + bed->caller6->adds == adds;
+  };
+  EXPECT_TRUE(quiet());
+  blue.ip("link set Ethernet1 down");
+  ASSERT_TRUE(publishes({}));
+  blue.ip("link set Ethernet1 up");
+  ASSERT_TRUE(comes([&] { return pass(1), bed->published() == all; })) << testing::PrintToString(bed->published());
+  EXPECT_TRUE(quiet());
+
+  blue.ip("link delete Ethernet1");
+  ASSERT_TRUE(publishes({}));
+  EXPECT_NE(bed->cable("Ethernet1", "10.1.0.1/24").ifIndex, port1.ifIndex);
+  ASSERT_TRUE(comes([&] { return pass(1), bed->published() == all; })) << testing::PrintToString(bed->published());
+  EXPECT_TRUE(quiet());
+}
+
+TEST_F(StatusManagers, WhatTheKernelRefusesIsAddedWhenItCanBe) {
+  bed->routeIs("2001:db8::/64", {e1});
+  bed->active();
+  auto const disabled = [&](int value) {
+    Kovnet::InNetNs const inside("blue");
+    std::ofstream("/proc/sys/net/ipv6/conf/Ethernet1/disable_ipv6") << value;
+  };
+  disabled(1);
+  bed->configure("2001:db8::7", e1, mac7);
+  int const first = bed->caller6->adds;
+  pass(5);
+  int const quick = bed->caller6->adds - first;
+  pass(115);
+  EXPECT_GE(quick, 4);
+  EXPECT_LE(bed->caller6->adds - first - quick, 6);
+  disabled(0);
+  ASSERT_TRUE(comes([&] { return pass(1), bed->published().size() == 1; }));
+  EXPECT_TRUE(bed->inKernel("2001:db8::7", "Ethernet1", mac7 + " PERMANENT"));
+}
+
+TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
+  auto const port2 = bed->cable("Ethernet2", "10.1.1.1/24");
+  bed->routeIs("10.1.0.0/16", {e1});
+  bed->active();
+  learn("10.1.0.2", "Ethernet1", mac6);
+  learn("10.1.1.2", "Ethernet1", mac7);
+  bed->configure("10.1.1.8", e1, mac8);
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
+  bed->takeEvents();
+
+  std::size_t fewest = 3;
+  auto const watch =
+      bed->arpQuarm->arpEntryChanged().watch([&] { fewest = std::min(fewest, bed->arpQuarm->arpEntry().size()); });
+  bed->routeIs("10.1.1.0/24", {e1});
+  EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.1.2 Ethernet1 10.1.1.0/24", "+ 10.1.1.8 Ethernet1 10.1.1.0/24"}));
+  bed->routeDel("10.1.1.0/24");
+  EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"}));
+  EXPECT_EQ(fewest, 3u);
+
+  bed->routeIs("10.1.1.0/24", {e2});
+  EXPECT_EQ(bed->published(), (Lines{"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
+  std::map<String, String> last;
+  for (auto const& event : bed->takeEvents()) last[event.substr(2, 8)] = event;
+  EXPECT_EQ(last["10.1.1.2"], "- 10.1.1.2 Ethernet1 10.1.1.0/24");
+  EXPECT_EQ(last["10.1.1.8"], "- 10.1.1.8 Ethernet1 10.1.1.0/24");
+  ASSERT_TRUE(comes([&] { return !bed->inKernel("10.1.1.8", "Ethernet1", mac8); }));
+}
+
+// The interface's IPv6 status, the manager's start, the configuration and a learned neighbour, in every order.
+TEST_F(StatusManagers, ALinkLocalNeighbourIsThereInWhateverOrderItCame) {
+  auto const status = Pelmo::make<Ip6::IntfStatus>();
+  status->kuvKey = e1;
+  Lines const all{"fe80::2 Ethernet1 " + mac6 + " learned 1", "fe80::9 Ethernet1 " + mac7 + " static 50"};
+  std::array steps{0, 1, 2, 3};
+  do {
+    SCOPED_TRACE(testing::PrintToString(steps));
+    auto inputs = bed->inputs<Ipv6>();
+    auto const statuses = Pelmo::make<ArpIp6Status>();
+    inputs.ipStatus = statuses;
+    for (int const step : steps) {
+      if (step == 0) statuses->ip6IntfStatusIs(status);
+      if (step == 1) bed->arpIp6StatusManagerIs(inputs);
+      if (step == 2) bed->configure("fe80::9", e1, mac7);
+      if (step == 3) {
+        learn("fe80::2", "Ethernet1", mac6);
+        ASSERT_TRUE(comes([&] { return bed->neighborRoot()->in.kniArpStatus->neighborEntry().size() > 0; }));
+      }
+    }
+    ASSERT_TRUE(publishes(all));
+
+    // Gone for good, also when the interface has no status while it is unconfigured.
+    if (steps[0] % 2) statuses->ip6IntfStatusDel(e1);
+    bed->unconfigure("fe80::9", e1);
+    bed->configure("fe80::8", e1, mac8);
+    bed->unconfigure("fe80::8", e1);
+    statuses->ip6IntfStatusIs(status);
+    blue.ip("neigh del fe80::2 dev Ethernet1");
+    ASSERT_TRUE(publishes({}));
+    EXPECT_EQ(blue.ip("-6 neigh show nud permanent"), "");
+    EXPECT_EQ(bed->inputStatus->json(), R"({"ipv4":{},"ipv6":{}})");
+    bed->none();
+  } while (std::next_permutation(steps.begin(), steps.end()));
+}
+
+TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // with no neighbour at all
+  EXPECT_TRUE(bed->reviewed->v4Reviewed() && bed->reviewed->v6Reviewed());
+  for (int i = 2; i < 6; ++i) learn(Kuv::format("10.1.0.{}", i), "Ethernet1", mac6);
+  bed->configure("10.1.0.7", e1, mac7);
+  bed->configure("10.1.0.8", e1, mac8);
+  bed->configure("fe80::8", e1, mac8);
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 7; }));
+
+  bed->none();
+  EXPECT_EQ(bed->published().size(), 7u);
+  blue.ip("neigh del 10.1.0.2 dev Ethernet1");
+  learn("10.1.0.9", "Ethernet1", mac6);
+  bed->unconfigure("10.1.0.7", e1);
+  ASSERT_TRUE(comes([&] {
+    return bed->neighborRoot()->in.kniArpStatus->arpEntryHas({port1.ifIndex, IpAddr("10.1.0.9"), bed->nsId()});
+  }));
+  bed->takeEvents();
+  bed->active();
+  EXPECT_FALSE(bed->reviewEnded());
+  int changes = 0;
+  ASSERT_TRUE(comes([&] {
+    learn("10.1.0.3", "Ethernet1", Kuv::format("02:00:00:00:01:{}", 10 + ++changes % 80));
+    return bed->reviewEnded();
+  }));
+  learn("10.1.0.3", "Ethernet1", mac6);
+  ASSERT_TRUE(publishes({"10.1.0.3 Ethernet1 " + mac6 + " learned 1", "10.1.0.4 Ethernet1 " + mac6 + " learned 1",
+                         "10.1.0.5 Ethernet1 " + mac6 + " learned 1", "10.1.0.8 Ethernet1 " + mac8 + " static 50",
+                         "10.1.0.9 Ethernet1 " + mac6 + " learned 1", "fe80::8 Ethernet1 " + mac8 + " static 50"}));
+  EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet1", mac7));
+  std::set<String> gone;
+  for (auto const& event : bed->takeEvents()) {
+    if (event[0] == '-') gone.insert(event);
+  }
+  EXPECT_EQ(gone, (std::set<String>{"- 10.1.0.2 Ethernet1 10.1.0.0/24", "- 10.1.0.7 Ethernet1 10.1.0.0/24"}));
+}
+
+TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
+  bed->cable("Management1", "10.7.0.1/24");
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->standby();
+  bed->configure("10.1.0.7", e1, mac7);
+  learn("10.1.0.2", "Ethernet1", mac6);
+  learn("10.9.0.2", "Ethernet1", mac6);  // no route has it
+  learn("10.7.0.2", "Management1", mac6);
+  learn("fe80::2", "Ethernet1", mac6);
+  Lines const right{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "10.7.0.2 Management1 " + mac6 + " learned 1",
+                    "fe80::2 Ethernet1 " + mac6 + " learned 1"};
+  auto all = right;
+  all.insert(all.begin() + 2, "10.9.0.2 Ethernet1 " + mac6 + " learned 1");
+  ASSERT_TRUE(publishes(all));
+  EXPECT_EQ(bed->caller->adds + bed->caller->deletes, 0);
+  bed->unconfigure("10.1.0.7", e1);
+  bed->none();
+  bed->takeEvents();
+  bed->active();
+  ASSERT_TRUE(publishes(right));
+  EXPECT_EQ(bed->takeEvents(), (Lines{"- 10.9.0.2 Ethernet1 0.0.0.0/0"}));
+}
+
+TEST_F(StatusManagers, ACleanUpTakesTheNeighboursOfItsVrfOnly) {
+  bed->cable("Management1", "10.7.0.1/24");
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  for (auto* rows : {&bed->arpQuarm->arpEntry_, &bed->arpQuarm->neighborEntry_})
+    rows->set({{2, IpGenAddr("10.1.0.2"), e1}, EthAddr(mac6), false, 1});
+  learn("10.1.0.2", "Ethernet1", mac6);
+  learn("10.7.0.2", "Management1", mac6);
+  learn("fe80::2", "Ethernet1", mac6);
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 5; }));
+  auto added = bed->takeEvents();
+  bed->arpStatusManager()->doArpQuarmCleanup();
+  bed->arpIp6StatusManager()->doArpQuarmCleanup();
+  EXPECT_EQ(bed->published().size(), 2u);
+  auto removed = bed->takeEvents();
+  for (auto& event : removed) event[0] = '+';
+  std::sort(added.begin(), added.end());
+  std::sort(removed.begin(), removed.end());
+  EXPECT_EQ(removed, added);
+  EXPECT_EQ(added, (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24", "+ 10.7.0.2 Management1 0.0.0.0/255",
+                          "+ fe80::2 Ethernet1 0.0.0.0/255"}));
+}
+
+}  // namespace
+}  // namespace Arp

@@ -1,5 +1,7 @@
+#include <filesystem>
 #include <fstream>
 
+#include "Arp/input/test/Core.h"
 #include "Arp/manager/test/Bed.h"
 
 namespace Arp {
@@ -335,6 +337,78 @@ TEST_F(StatusManagers, ACleanUpTakesTheNeighboursOfItsVrfOnly) {
   EXPECT_EQ(removed, added);
   EXPECT_EQ(added, (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24", "+ 10.7.0.2 Management1 0.0.0.0/255",
                           "+ fe80::2 Ethernet1 0.0.0.0/255"}));
+}
+
+// The manager reads the kernel's neighbours from a file that is damaged for a while.
+TEST_F(StatusManagers, DamageTakesNobodyAway) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  auto const reader = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
+  String const file = "/run/bed/kni+global+arpIntfStatus.arpEntry", damaged = "/run/damaged";
+  auto const copy = [&] { std::ofstream(damaged) << std::ifstream(file).rdbuf(); };
+  learn("10.1.0.2", "Ethernet1", mac6);
+  auto const key = KernelNetInfo::ArpEntryKey{port1.ifIndex, IpAddr("10.1.0.2"), bed->nsId()};
+  ASSERT_TRUE(comes([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntryHas(key); }));
+  copy();
+  reader->arpEntry_.attach(damaged);
+  bed->neighborRootIs({reader});
+  bed->active();
+  Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1"};
+  ASSERT_TRUE(publishes(all));
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
+  bed->takeEvents();
+
+  auto const size = std::filesystem::file_size(damaged);
+  std::ofstream(damaged, std::ios::in).write(String(size, 'x').data(), static_cast<std::streamsize>(size));
+  KernelNetInfo::ArpEntryStatus row;
+  ASSERT_EQ(reader->arpEntryFind(key, row), Quarm::Found::unreadable);
+  bed->arpStatusManager()->handleIntf(e1);
+  bed->fibReady->readyIs(true);  // reviews everything again
+  pass(1);
+  EXPECT_TRUE(bed->arpStatusManager()->reviewedOnce());
+  EXPECT_EQ(bed->published(), all);
+  EXPECT_EQ(bed->takeEvents(), Lines());
+}
+
+TEST_F(StatusManagers, WhatCannotBePublishedIsToldToNobody) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->arpQuarm->arpEntry_.release();  // refuses every write
+  bed->active();
+  bed->config.v4->afEntryIs({IpGenAddr(), e1, EthAddr(mac8), 50, 0});  // no address at all
+  learn("10.1.0.2", "Ethernet1", mac6);
+  bed->configure("fe80::7", e1, mac7);
+  ASSERT_TRUE(publishes({"fe80::7 Ethernet1 " + mac7 + " static 50"}));
+  EXPECT_EQ(bed->takeEvents(), (Lines{"+ fe80::7 Ethernet1 0.0.0.0/255"}));
+  bed->routeIs("10.1.0.0/25", {e1});  // a neighbour that is not published does not move
+  EXPECT_EQ(bed->takeEvents(), Lines());
+}
+
+// Two writers configure a neighbour, and the preferred one changes: what the pipeline makes of it reaches the kernel.
+TEST_F(StatusManagers, TheInputPipelinesChoiceIsInTheKernel) {
+  Input::Core core;
+  core.create();
+  pass(1);
+  core.root->makeVrf("blue");
+  auto const writer = [&](String const& name, ArpSource source, String const& mac, IntfId intfId) {
+    auto const config = Pelmo::make<InputConfig>();
+    config->sourceIs(source);
+    config->vrfIs("blue")->ipv4Is({IpGenAddr("10.1.0.7"), intfId, EthAddr(mac), source, 0});
+    core.writers->entityPtrIs(name, Ptr<Kuv::Entity>(config));
+    pass(1);
+  };
+  bed->input.v4 = core.root->inputPerAfIp4()->vrf("blue");
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  writer("static", 50, mac7, {});
+  ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50"}));
+  writer("preferred", 60, mac8, e1);
+  ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac8 + " static 60"}));
+  core.writers->entityPtrDel("preferred");
+  pass(1);
+  ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50"}));
+  core.writers->entityPtrDel("static");
+  pass(1);
+  ASSERT_TRUE(publishes({}));
+  EXPECT_EQ(blue.ip("neigh show nud permanent"), "");
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ class ConnectedRouteLeakSourceVrfSm : public Kuv::StateMachine {
   std::map<DestVrfPrefix, VrfId> source_;
 };
 
-template <class P> class PrefixTrie : public Kuv::Entity {
+template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6Prefix
  public:
   KUV_NAMED(PrefixTrie)
   P longestMatch(P const& prefix) const;  // the most specific route that covers it, itself included
@@ -240,7 +240,7 @@ class VrfRoutePrioStatusSm : public Kuv::StateMachine {
 
  private:
   void handleVrf(VrfId vrfId);
-  std::map<VrfName, VrfId> idOf_;
+  std::map<VrfName, VrfId> idOf_;  // where to look when a name gets another priority; may be out of date
 };
 
 }  // namespace General

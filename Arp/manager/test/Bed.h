@@ -52,14 +52,13 @@ template <class T> struct Families {  // one of each
 struct Bed : Kuv::Entity {
   Bed() {
     Kuv::activityManager().clock()->nowIs(1000);
+    services.sharedMemory->clear();
     Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, "cell/0/ip/vrf/status/local")
         ->vrfIs("blue")
         ->networkNamespaceIs("blue");
     mirrorIs();
     services.sharedMemory->doMount("arp/status", "Arp::Table::Status", {true, {}});
     arpQuarm = boost::static_pointer_cast<Table::Status>(services.sharedMemory->getEntity("arp/status"));
-    arpQuarm->arpEntryDelAll();  // of the bed before
-    arpQuarm->neighborEntryDelAll();
     refreshDispatcher = Pelmo::make<DispatchQuarmArpEntry>({.arpQuarm = arpQuarm});
     intfStatusManagerIs({table<Interface::AllIntfStatusDir>("interface/status/all"),
                          Pelmo::make<Interface::DeviceIntfStatusDir>(),

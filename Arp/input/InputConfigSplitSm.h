@@ -26,4 +26,8 @@ class InputConfigSplitSm : public Kovx::Machine {
   IntoConfig v4_, v6_;
 };
 
+inline Ptr<InputConfigSplitSm> inputConfigSplitSmFactory(InputConfigSplitSm::Inputs inputs) {
+  return Pelmo::make<InputConfigSplitSm>(std::move(inputs));
+}
+
 }  // namespace Arp::Input

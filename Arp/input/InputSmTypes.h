@@ -90,4 +90,28 @@ struct BlockedRoot : Kuv::Entity {
   KUV_CHILDREN(String, BlockedVrf, vrf)
 };
 
+// The records together, and the stages' output states, which are all of one class.
+namespace KovexCode {
+namespace Ip4WinnerSm {
+struct LocalAttrStore : Kuv::Entity {
+  KUV_CHILD(PriorityInterfaceKeyOrderedEntryRoot, seenEntries)
+  KUV_CHILD(EmptyPriorityInterfaceKeyRoot, seenEmptyEntries)
+  KUV_CHILD(BlockedRoot, blocked)
+};
+using Kovx::OutputState;
+}  // namespace Ip4WinnerSm
+namespace KuvDirToSourceRootSm {
+using Kovx::OutputState;
+}
+namespace SourceRootMergeSm {
+using Kovx::OutputState;
+}
+namespace AddressIntfsSm {
+using Kovx::OutputState;
+}
+namespace InputConfigSplitSm {
+using Kovx::OutputState;
+}
+}  // namespace KovexCode
+
 }  // namespace Arp::Input

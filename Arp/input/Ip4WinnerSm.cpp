@@ -8,9 +8,10 @@ Ip4WinnerSm::Ip4WinnerSm(Inputs inputs)
     : Machine("Ip4WinnerSm", Kovx::asynchronous, inputs.control), in(std::move(inputs)) {
   using namespace Members;
   queued("inputStream", from("input", in.input, vrf, afEntry), &Ip4WinnerSm::eventToInputStream);
-  seen_ = into("seenEntries", seenEntriesIs(), vrf, Members::address, priorityInterface);
-  seenEmpty_ = into("seenEmptyEntries", seenEmptyEntriesIs(), vrf, priorityInterface);
-  decided_ = into("blocked", blockedIs(), vrf, blockedEntry);
+  auto const store = localAttrStoreIs();
+  seen_ = into("seenEntries", store->seenEntriesIs(), vrf, Members::address, priorityInterface);
+  seenEmpty_ = into("seenEmptyEntries", store->seenEmptyEntriesIs(), vrf, priorityInterface);
+  decided_ = into("blocked", store->blockedIs(), vrf, blockedEntry);
   output_ = into("output", in.output, vrf, afEntry);
   start();
 }
@@ -46,7 +47,7 @@ void Ip4WinnerSm::eventToRemoveStream(String const& vrf, IpGenAddr const& addr, 
                                       MaybeEntry const& entry) {
   if (entry) return;
   InputConfigKey const inputKey{addr, key.intfId()};
-  auto const records = blocked()->vrf(vrf);
+  auto const records = localAttrStore()->blocked()->vrf(vrf);
   if (!records || !records->blockedEntryHas(inputKey)) return;
   if (Key(records->blockedEntry(inputKey).configEntry) != key) return;  // it is about the entry's new key
   TRACE(3, "Ip4WinnerSm::removeStream => vrf {} neighbor {}", vrf, inputKey);
@@ -55,7 +56,7 @@ void Ip4WinnerSm::eventToRemoveStream(String const& vrf, IpGenAddr const& addr, 
 }
 
 void Ip4WinnerSm::eventToForeachStream(String const& vrf, IpGenAddr const& addr, Key const& key) {
-  auto const entries = seenEntries()->vrf(vrf);
+  auto const entries = localAttrStore()->seenEntries()->vrf(vrf);
   auto const address = entries ? entries->address(addr) : nullptr;
   if (!address) return;
   for (auto const& [other, entry] : address->priorityInterface()) {
@@ -92,13 +93,13 @@ void Ip4WinnerSm::eventToBlockedStream(String const& vrf, InputConfigKey const& 
 }
 
 Ip4WinnerSm::MaybeKey Ip4WinnerSm::emptyKey(String const& vrf, IpGenAddr const& addr) const {
-  auto const keys = seenEmptyEntries()->vrf(vrf);
+  auto const keys = localAttrStore()->seenEmptyEntries()->vrf(vrf);
   if (!keys || !keys->priorityInterfaceHas(addr)) return {};
   return keys->priorityInterface(addr);
 }
 
 Ip4WinnerSm::MaybeKey Ip4WinnerSm::bestKey(String const& vrf, IpGenAddr const& addr) const {
-  auto const entries = seenEntries()->vrf(vrf);
+  auto const entries = localAttrStore()->seenEntries()->vrf(vrf);
   auto const address = entries ? entries->address(addr) : nullptr;
   if (!address || address->priorityInterface().empty()) return {};
   return (*address->priorityInterface().begin()).first;

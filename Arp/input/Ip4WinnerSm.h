@@ -27,9 +27,7 @@ class Ip4WinnerSm : public Kovx::Machine {
   } const in;
   explicit Ip4WinnerSm(Inputs inputs);
 
-  KUV_CHILD(PriorityInterfaceKeyOrderedEntryRoot, seenEntries)
-  KUV_CHILD(EmptyPriorityInterfaceKeyRoot, seenEmptyEntries)
-  KUV_CHILD(BlockedRoot, blocked)
+  KUV_CHILD(KovexCode::Ip4WinnerSm::LocalAttrStore, localAttrStore)
 
  private:
   using Key = PriorityInterfaceKey;

@@ -13,6 +13,10 @@
 namespace Arp::NeighborResolution {
 using namespace Model;
 
+namespace KovexCode::NeighborResolutionSm {
+using Kovx::OutputState;
+}
+
 class NeighborResolutionSm : public Kovx::Machine {
  public:
   struct Inputs {

@@ -23,10 +23,13 @@ void SourceRootMergeSm::eventToGenInputStream(ArpSource source, String const& vr
     return;
   }
 
+  bool const sound = !now || now->key() == key;
+  if (!sound) TRACE(1, "source {} has filed {} under {}", source, now, key);
+
   auto const place = groups_.try_emplace({vrf, key}).first;
   auto& group = place->second;
   std::erase_if(group, [&](auto const& entry) { return entry.first.arpSource == source; });
-  if (now) group.emplace(PriorityKey{now->type, source}, *now);
+  if (now && sound) group.emplace(PriorityKey{now->type, source}, *now);
 
   MaybeEntry const winner = group.empty() ? MaybeEntry() : group.begin()->second;
   TRACE(level, "SourceRootMergeSm::genInputStream => vrf {} neighbor {} has {} as most preferred with priority {}", vrf,

@@ -10,6 +10,10 @@
 
 namespace Arp {
 
+namespace KovexCode::FibReadySm {
+using Kovx::OutputState;
+}
+
 class FibReadySm : public Kovx::Machine {
  public:
   struct Inputs {

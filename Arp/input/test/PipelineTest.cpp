@@ -291,7 +291,7 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
 }
 
 TEST_F(Pipeline, ABadWriterHarmsNobodyElse) {
-  IpGenAddr const other("10.0.0.1");
+  IpGenAddr const other("10.0.0.1"), third("10.0.0.2");
   Pelmo::TraceCapture const traces;
   auto const traced = [&](String const& text) {
     auto const has = [&](auto const& record) { return record.level == 1 && record.text.find(text) != String::npos; };
@@ -300,12 +300,14 @@ TEST_F(Pipeline, ABadWriterHarmsNobodyElse) {
   writer("good", 50)->vrfIs("red")->ipv4Is(entry(50));
   writer("replaced", 51)->vrfIs("red")->ipv4Is(entry(51, none, other));
   writer("familyless", 52)->vrfIs("red")->ipv4Is(entry(52, none, IpGenAddr()));
+  writer("misfiled", 54)->vrfIs("red")->ipv4Is({third, none}, entry(54, none, other));
   writer("long", 53)->vrfIs(String(300, 'x'))->ipv4Is(entry(53));
   writers->entityPtrIs("foreign", Ptr<Kuv::Entity>(Pelmo::make<InputStatus>()));
   start();
   EXPECT_TRUE(traced("300 bytes"));
+  EXPECT_TRUE(traced("has filed"));
   EXPECT_TRUE(traced("Arp::InputConfig"));
-  EXPECT_EQ(at("red") + " " + at("red", other), "-:50 -:51");
+  EXPECT_EQ(at("red") + " " + at("red", other) + at("red", third), "-:50 -:51");
 
   writers->entityPtrIs("replaced", Ptr<Kuv::Entity>(Pelmo::make<InputStatus>()));
   rest();

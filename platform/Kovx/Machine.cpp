@@ -36,8 +36,12 @@ class Machine::Scan : public Worker {
  public:
   explicit Scan(Machine& machine) : machine_(machine) {}
   bool work(Slice const& slice) override {
-    if (!machine_.reporting_ && !all(Round::watch, slice)) return false;
-    machine_.reporting_ = true;
+    if (!machine_.reporting_) {
+      if (!all(Round::watch, slice)) return false;
+      machine_.reporting_ = true;
+      auto const& traceScope = machine_.traceScope;
+      TRACE_DEBUG(9, "Initial scan done for child SMs. Now scanning with events triggered.");
+    }
     done = all(Round::report, slice);
     return done;
   }
@@ -83,6 +87,7 @@ void Machine::doDeleteAll() {
 
 Path Machine::pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops) {
   REQUIRE(entity, "{}() && \"Pointer SM args cannot be null unless they are marked Optional\"", name);
+  REQUIRE(hops.size() <= Keys().size());
   String text = name;
   for (auto const& hop : hops) text += "." + String(hop.name) + "[]";
   return {std::move(text), std::move(entity), std::move(hops)};
@@ -140,7 +145,7 @@ void Machine::work(Worker& worker) {
     worker.task->taskWorkPendingIs(worker.left());
   }
   if (!done) {
-    TRACE_DEBUG(9, "yielding after {}/{} iterations", slice.items(), worker.left());
+    TRACE_DEBUG(8, "yielding after {}/{} iterations", slice.items(), worker.left());
     schedule(worker);
   }
   proceed();
@@ -155,6 +160,7 @@ void Machine::proceed() {
   if (!std::all_of(streams_.begin(), streams_.end(), [](auto const& stream) { return stream->passed(); })) return;
   if (!std::exchange(settling_, true)) {
     for (auto const& output : outputs_) {
+      TRACE_DEBUG(9, "Input scans for {} complete", output->name());
       if (!output->settled()) schedule(*output);
     }
   }

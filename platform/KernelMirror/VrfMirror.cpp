@@ -44,7 +44,7 @@ Shared::Shared(AgentBase::Services const& services, int receiveBuffer)
 
 VrfId Shared::vrfIdOf(VrfName const& vrf) { return vrfIds_.emplace(vrf, U32(vrfIds_.size())).first->second; }
 
-U32 Shared::nsIdOf(NamespaceName const& ns) const { return ns == NamespaceName::defaultNamespace() ? 0 : ++lastNsId_; }
+U32 Shared::nsIdOf(NamespaceName const& ns) { return ns == NamespaceName::defaultNamespace() ? 0 : ++lastNsId_; }
 
 std::size_t VrfMirror::Hash::operator()(Neighbor const& neighbor) const {
   auto const& bytes = neighbor.addr.bytes().b;
@@ -178,18 +178,21 @@ void VrfMirror::nameIs(Device& device, IntfId intfId) {
 void VrfMirror::interfaceIs(Device& device) {
   if (device.intfId == IntfId() || in.shared->named[device.intfId].front() != &device) return;
   bool const up = device.kernel.flags & IFF_UP;
-  Interface interface {
-    .intfId = device.intfId, .vrf = in.name, .vrfId = vrfId_, .deviceName = device.kernel.deviceName,
-    .running = bool(device.kernel.flags & IFF_RUNNING), .mac = device.kernel.mac, .addresses = {}
-  };
+  Interface shown;
+  shown.intfId = device.intfId;
+  shown.vrf = in.name;
+  shown.vrfId = vrfId_;
+  shown.deviceName = device.kernel.deviceName;
+  shown.running = device.kernel.flags & IFF_RUNNING;
+  shown.mac = device.kernel.mac;
   std::set<IpGenPrefix> connected;
   for (auto const& address : device.addresses) {
     if (address.kernel.flags & IFA_F_TENTATIVE) continue;
-    interface.addresses.push_back(address.kernel.addr);
+    shown.addresses.push_back(address.kernel.addr);
     IpGenPrefix const prefix(address.kernel.addr.addr(), address.kernel.addr.len());
     if (up && connects(prefix)) connected.insert(prefix);
   }
-  in.shared->interfaces.is(interface);
+  in.shared->interfaces.is(shown);
   connectedAre(device, std::move(connected));
 }
 

@@ -23,8 +23,8 @@ struct Device;
 // What all VRFs have in common.
 struct Shared {
   Shared(AgentBase::Services const& services, int receiveBuffer);
-  VrfId vrfIdOf(VrfName const& vrf);          // the same one whenever the VRF comes back
-  U32 nsIdOf(NamespaceName const& ns) const;  // never one that was used before, but for the default namespace's 0
+  VrfId vrfIdOf(VrfName const& vrf);    // the same one whenever the VRF comes back
+  U32 nsIdOf(NamespaceName const& ns);  // never one that was used before, but for the default namespace's 0
 
   AgentBase::Services const services;
   int const receiveBuffer;
@@ -40,7 +40,7 @@ struct Shared {
 
  private:
   std::map<VrfName, VrfId> vrfIds_;
-  mutable U32 lastNsId_ = 0;
+  U32 lastNsId_ = 0;
 };
 
 class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {

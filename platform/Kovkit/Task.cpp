@@ -7,9 +7,14 @@ Ptr<TaskSchedulerRoot> TaskSchedulerRoot::findOrCreateScheduler() {
   return root;
 }
 
+Task::Task(Inputs inputs) : in(std::move(inputs)), run_(in.scheduler ? in.scheduler->clock : nullptr) {
+  taskNameIs(in.name);
+}
+
 void Task::inputsIs(Inputs next) {
   if (next.scheduler != in.scheduler || next.name != in.name) unscheduleTask();
   in = std::move(next);
+  taskNameIs(in.name);
 }
 
 void Impl::refuseDuringDrain(char const* attribute, Kuv::Impl::BacklogMethod method) {

@@ -59,11 +59,10 @@ class Task : public Kuv::Entity {
     String name;
     bool operator==(Inputs const&) const = default;
   } in;
-  explicit Task(Inputs inputs) : in(std::move(inputs)), run_(in.scheduler ? in.scheduler->clock : nullptr) {}
+  explicit Task(Inputs inputs);
   void inputsIs(Inputs next);  // another name or scheduler: no longer scheduled
 
   Ptr<TaskScheduler> const& taskScheduler() const { return in.scheduler; }
-  String const& taskName() const { return in.name; }
   TaskPriority taskPriority() const { return in.priority; }
   void taskPriorityIs(TaskPriority priority) { in.priority = priority; }
 
@@ -76,6 +75,7 @@ class Task : public Kuv::Entity {
   // in a reaction handles one item and leaves the rest to its task.
   bool taskShouldYield() const { return taskForceYieldInTest() || run_.shouldYield(); }
 
+  KUV_ATTRIBUTE(String, taskName)  // for dumps, which tell the tasks by it
   KUV_ATTRIBUTE(bool, taskForceYieldInTest)
   KUV_ATTRIBUTE(std::uint64_t, taskWorkCount)    // done so far
   KUV_ATTRIBUTE(std::uint64_t, taskWorkPending)  // left, as last told

@@ -173,6 +173,7 @@ TEST_F(Runs, ATaskThatChangesItsNameIsNoLongerScheduledAndStillWatched) {
   EXPECT_TRUE(task->taskScheduled());
   EXPECT_EQ(task->taskPriority(), 5);
   EXPECT_EQ(worker->taskIs({scheduler, 5, "another"}), task);
+  EXPECT_NE(worker->json().find(R"("taskName":"another")"), String::npos);
   EXPECT_FALSE(task->taskScheduled());
   task->scheduleTask();
   turns(2);

@@ -8,7 +8,7 @@
 #include "Kovnet/NetNs.h"
 
 namespace {
-constexpr auto threshold = "/proc/sys/net/ipv6/route/gc_thresh";  // each namespace has its own
+constexpr auto ttl = "/proc/sys/net/ipv4/ip_default_ttl";  // each namespace has its own
 
 std::string contents(char const* path) {
   std::ifstream file(path);
@@ -34,21 +34,21 @@ TEST(ProcSys, WritesExactlyTheTextAndReportsWhatFails) {
   EXPECT_EQ(traces.records[0].level, 1);
   EXPECT_NE(traces.records[0].text.find(file), std::string::npos);
   EXPECT_NE(traces.records[0].text.find("2: No such file"), std::string::npos);
-  EXPECT_FALSE(Kovkit::writeProcSys(threshold, "no number"));
+  EXPECT_FALSE(Kovkit::writeProcSys(ttl, "no number"));
 }
 
 TEST(ProcSys, WritesIntoTheNamespaceAndComesBack) {
   ASSERT_EQ(system("ip netns add blue"), 0);
   auto const own = ownNamespace();
-  ASSERT_TRUE(Kovkit::writeProcSys(threshold, "1111"));
-  EXPECT_TRUE(Kovkit::writeProcSysInNetNs(threshold, "2222", "blue"));
-  EXPECT_FALSE(Kovkit::writeProcSysInNetNs(threshold, "3333", "red"));
-  EXPECT_FALSE(Kovkit::writeProcSysInNetNs(threshold, "3333", ""));
+  ASSERT_TRUE(Kovkit::writeProcSys(ttl, "11"));
+  EXPECT_TRUE(Kovkit::writeProcSysInNetNs(ttl, "22", "blue"));
+  EXPECT_FALSE(Kovkit::writeProcSysInNetNs(ttl, "33", "red"));
+  EXPECT_FALSE(Kovkit::writeProcSysInNetNs(ttl, "33", ""));
   EXPECT_EQ(ownNamespace(), own);
-  EXPECT_EQ(contents(threshold), "1111\n");
+  EXPECT_EQ(contents(ttl), "11\n");
   {
     Kovnet::InNetNs const inside("blue");
-    EXPECT_EQ(contents(threshold), "2222\n");
+    EXPECT_EQ(contents(ttl), "22\n");
   }
 }
 }  // namespace

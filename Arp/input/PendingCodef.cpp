@@ -8,6 +8,7 @@ PendingCodef::PendingCodef(Inputs inputs) : CodefBase(inputs.clock), in(std::mov
 
 void PendingCodef::addPendingNeighbor(IpGenAddr const& addr, IntfId intf) {
   TRACE(8, "vrf {} neighbor {} on {}", in.mgr->vrfName(), addr, intf);
+  if (!isIntfPending(intf)) TRACE(7, "adding pending interface status on {}", intf);
   auto const pending = statusIs(intf);
   if (!pending->pendingNeighborHas(addr)) {
     TRACE(7, "adding pending neighbor for vrf {} neighbor {} on {}", in.mgr->vrfName(), addr, intf);
@@ -93,7 +94,7 @@ void PendingCodef::offer(IntfId intf, PendingNeighbor const& neighbor) {
   visitInc();
   auto const now = Kuv::System::currentTime();
   if (in.mgr->processKniEntryAdd(addr, intf) || now < since + pendingMaxTime()) return;
-  TRACE(6, "delete vrf {} neighbor {} on {} from kernel as it has been pending for {} seconds", in.mgr->vrfName(), addr,
+  TRACE(6, "delete vrf {} neighbor {} on {} from kernel as it has beenpending for {} seconds", in.mgr->vrfName(), addr,
         intf, now - since);
   in.mgr->processIpNeigh(intf, addr, {}, false, ArpType::dynamic(), NeighState::reachable);
   if (auto const pending = status(intf)) pending->pendingNeighborDel(addr);

@@ -101,7 +101,7 @@ void ArpKernelIntfSm::handleTime() {
     if (processed && Kuv::System::currentTime() > deadline) {
       bookmarkIs(key);
       yieldBeforeFinishingCountInc();
-      clock_.timeMinIs(0);
+      clock_.timeMinIs(backlogDelay());
       break;
     }
     doBacklogProcess(key);
@@ -165,7 +165,7 @@ void ArpKernelIntfSm::NestedSm_KernelVrfIntfStatusDir::handleDeviceIntfStatusDir
     Ptr<Interface::DeviceIntfStatusDir const> const& old) {
   unwatch(old);
   if (old) in.owner->handleDel(in.dir->name());
-  if (!devices()) return;
+  if (!devices()) return TRACE(8, "handle delete of deviceIntfStatusDir");
   TRACE(8, "handle initial state of kernel interfaces");
   watch(devices(), &Interface::DeviceIntfStatusDir::intfStatusAndDeviceNameChanged,
         [this](IntfId intfId) { handleKernelIntf(intfId); });

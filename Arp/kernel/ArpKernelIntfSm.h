@@ -47,6 +47,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
   KUV_ATTRIBUTE(U64, dispatchCount)
   KUV_ATTRIBUTE(U64, yieldBeforeFinishingCount)
   KUV_SET(IntfVrfName, backlog)
+  KUV_ATTRIBUTE(Kuv::Seconds, backlogDelay)  // when an interrupted run goes on: on the next turn
   KUV_ATTRIBUTE(Kuv::Seconds, backlogQuantum, 0.05)
   KUV_ATTRIBUTE(IntfVrfName, bookmark)  // where the last run stopped; empty: it did not
 

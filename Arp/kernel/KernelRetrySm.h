@@ -35,6 +35,7 @@ struct Result {  // of one slice
 struct KernelRetryAddr : Kuv::Entity {  // the interfaces on which an address waits
   explicit KernelRetryAddr(IpGenAddr addr = {}) : addr(addr) {}
   IpGenAddr const addr;
+  AddressFamily af() const { return addr.af(); }
   KUV_MAP(IntfId, U8, retryIntf)
 };
 

@@ -41,7 +41,7 @@ bool writeProc(String const& path, String const& value) {
   if (!file) return false;
   errno = 0;
   auto const length = static_cast<ssize_t>(std::strlen(value.c_str()));
-  if (write(file.get(), value.c_str(), length) == length) return true;
+  if (length > 0 && write(file.get(), value.c_str(), length) == length) return true;
   TRACE(0, "error in write to path {} {}: {}", path, errno, std::strerror(errno));
   return false;
 }

@@ -1,4 +1,7 @@
-// Neighbour settings of the kernel, in the network namespace that the thread is in.
+// Neighbour settings of the kernel.
+//
+// They are text files under /proc/sys/net, one for each family, device and setting. Reading and writing goes to the
+// network namespace that the thread is in. A failure is traced; what it means is the caller's to decide.
 #pragma once
 
 #include "Kovnet/Types.h"

@@ -16,7 +16,7 @@ struct ClientNexthopKey {
   Kuv::String client;
 
   explicit operator bool() const { return *this != ClientNexthopKey(); }
-  Kuv::String stringValue() const;
+  Kuv::String stringValue() const { return Kuv::format("ipGenAddr: {}, client: {}", ipAddr, client); }
   KUV_VALUE(ClientNexthopKey, ipAddr, client)
 };
 struct AggNexthopRequest {

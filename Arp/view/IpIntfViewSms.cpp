@@ -122,6 +122,7 @@ void Ip6IntfStatusSm::handleIntfRAStatus() {
 }
 
 void Ip6IntfStatusSm::handleIntfRAStatus(IntfId const& id) {
+  TRACE(8, "on {}", id);
   auto const vrf = intfIdVrf(id);
   if (auto const intf = in.routerAdvtStatus->intfStatus(id)) {
     if (vrf.empty()) return;  // its IPv6 status will bring it along
@@ -135,10 +136,11 @@ void Ip6IntfStatusSm::handleIntfRAStatus(IntfId const& id) {
 
 void Ip6IntfStatusSm::updateIntfRAStatusVrf(IntfId const& id, VrfName const& old, VrfName const& now) {
   if (old == now) return;
-  TRACE(8, "adding {} to vrf {} ( old vrf {} ) ", id, now, old);
   if (auto const view = arpRAStatus(old)) view->intfStatusDel(id);
   auto const intf = in.routerAdvtStatus->intfStatus(id);
-  if (intf && !now.empty()) arpRAStatusIs(now)->intfStatusIs(intf);
+  if (!intf || now.empty()) return;
+  TRACE(8, "adding {} to vrf {} ( old vrf {} ) ", id, now, old);
+  arpRAStatusIs(now)->intfStatusIs(intf);
 }
 
 bool Ip6IntfStatusSm::isEmpty(VrfName const& vrf) {

@@ -21,7 +21,10 @@ void PendingCodef::delPendingNeighbor(IpGenAddr const& addr, IntfId intf) {
   TRACE(8, "vrf {} neighbor {} on {}", in.mgr->vrfName(), addr, intf);
   auto const pending = status(intf);
   if (!pending) return TRACE(7, "vrf {} on {} interface not pending", in.mgr->vrfName(), intf);
-  pending->pendingNeighborDel(addr);
+  if (pending->pendingNeighborHas(addr)) {
+    TRACE(7, "vrf {} neighbor {} on {} deleting pending neighbor", in.mgr->vrfName(), addr, intf);
+    pending->pendingNeighborDel(addr);
+  }
   forgetIfEmpty(intf);
 }
 

@@ -1,3 +1,4 @@
+// A configured neighbour is offered to the kernel until its manager takes it away.
 #include <gtest/gtest.h>
 
 #include "AgentBase/Toggle.h"

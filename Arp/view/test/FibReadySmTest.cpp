@@ -1,3 +1,4 @@
+// A VRF counts as ready while the routing agents say so.
 #include <gtest/gtest.h>
 
 #include "Arp/view/FibReadySm.h"

@@ -216,6 +216,9 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   EXPECT_EQ(last["10.1.1.2"], "- 10.1.1.2 Ethernet1 10.1.1.0/24");
   EXPECT_EQ(last["10.1.1.8"], "- 10.1.1.8 Ethernet1 10.1.1.0/24");
   ASSERT_TRUE(comes([&] { return !bed->inKernel("10.1.1.8", "Ethernet1", mac8); }));
+  bed->takeEvents();
+  bed->routeDel("10.1.1.0/24");  // nobody moves who is not published
+  for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.1.2");
 }
 
 // The interface's IPv6 status, the manager's start, the configuration and a learned neighbour, in every order.

@@ -1,0 +1,183 @@
+// Random changes of routes, links, configuration and kernel, and a manager that is restarted between them. Whenever
+// they have come to rest, neighbour table and kernel are what a plain function says.
+#include <random>
+
+#include "Arp/manager/test/Bed.h"
+
+namespace Arp {
+namespace {
+
+struct World {
+  struct Configured {
+    String mac;
+    ArpSource source;
+  };
+  std::map<String, std::set<IntfId>> routes;                   // by prefix
+  std::map<std::pair<String, IntfId>, Configured> configured;  // the empty interface: all of the route's
+  std::map<std::pair<String, IntfId>, String> learned;         // MAC in the kernel
+  std::set<IntfId> up{e1, e2};
+
+  bool covers(String const& addr, IntfId intfId) const {
+    std::set<IntfId> const* intfs = nullptr;
+    int longest = -1;
+    for (auto const& [prefix, on] : routes) {
+      IpGenPrefix const route(prefix);
+      if (!route.contains(IpGenAddr(addr)) || route.len() <= longest) continue;
+      longest = route.len();
+      intfs = &on;
+    }
+    return intfs && intfs->contains(intfId);
+  }
+  Configured const* configuredOn(String const& addr, IntfId intfId) const {
+    for (auto const& key : {std::pair(addr, intfId), std::pair(addr, IntfId())}) {
+      if (auto const found = configured.find(key); found != configured.end()) return &found->second;
+    }
+    return nullptr;
+  }
+  Bed::Lines published() const {
+    Bed::Lines lines;
+    for (auto const& [key, mac] : learned) {
+      auto const& [addr, intfId] = key;
+      if (covers(addr, intfId)) lines.push_back(Kuv::format("{} {} {} learned 1", addr, intfId, mac));
+    }
+    for (auto const* addr : {"10.1.0.7", "10.1.1.7", "10.1.1.8"}) {
+      for (auto const intfId : up) {
+        auto const* const entry = configuredOn(addr, intfId);
+        if (entry && covers(addr, intfId))
+          lines.push_back(Kuv::format("{} {} {} static {}", addr, intfId, entry->mac, entry->source));
+      }
+    }
+    std::sort(lines.begin(), lines.end());
+    return lines;
+  }
+};
+
+struct Random : testing::TestWithParam<unsigned> {
+  Ptr<Bed> const bed = Pelmo::make<Bed>();
+  World world;
+  std::mt19937 random{GetParam()};
+  std::vector<String> done;
+
+  std::size_t upTo(std::size_t count) { return random() % count; }
+  template <class T, std::size_t n> T any(T const (&all)[n]) { return all[upTo(n)]; }
+  String mac() { return Kuv::format("02:00:00:00:00:{}", 10 + upTo(80)); }
+  IntfId intf() { return upTo(2) ? e1 : e2; }
+
+  void changeRoute() {
+    auto const prefix = any<String>({"10.1.0.0/16", "10.1.1.0/24", "10.1.1.0/28"});
+    std::set<IntfId> on;
+    if (upTo(3)) on.insert(intf());
+    if (upTo(2)) on.insert(intf());
+    if (on.empty()) {
+      world.routes.erase(prefix);
+      bed->routeDel(prefix);
+    } else {
+      world.routes[prefix] = on;
+      bed->routeIs(prefix, {on.begin(), on.end()});
+    }
+    done.push_back(Kuv::format("route {} on {} interfaces", prefix, on.size()));
+  }
+  void changeConfig() {
+    auto const addr = any<String>({"10.1.0.7", "10.1.1.7", "10.1.1.8"});
+    IntfId const intfId = addr == "10.1.1.8" ? IntfId() : intf();
+    if (upTo(3)) {
+      World::Configured const entry{mac(), ArpSource(U8(40 + upTo(3)))};
+      world.configured[{addr, intfId}] = entry;
+      bed->configure(addr, intfId, entry.mac, entry.source);
+    } else {
+      world.configured.erase({addr, intfId});
+      bed->unconfigure(addr, intfId);
+    }
+    done.push_back(Kuv::format("config {} {}", addr, intfId));
+  }
+  void changeKernel() {
+    auto const intfId = intf();
+    if (!world.up.contains(intfId)) return;
+    auto const device = " dev " + intfId.stringValue();
+    auto const learned = any<String>({"10.1.0.3", "10.1.1.3", "10.1.1.99"});
+    if (upTo(3)) {
+      auto const mac = world.learned[{learned, intfId}] = this->mac();
+      bed->blue.ip("neigh replace " + learned + " lladdr " + mac + device + " nud reachable");
+    } else if (world.learned.erase({learned, intfId})) {
+      bed->blue.ip("neigh del " + learned + device);
+    }
+    // Somebody meddles with a configured one.
+    if (auto const* addr = "10.1.1.7"; world.configuredOn(addr, intfId) && world.covers(addr, intfId))
+      bed->blue.ip(String("neigh replace ") + addr + " lladdr " + mac() + device + (upTo(2) ? " nud reachable" : ""));
+    done.push_back("kernel" + device);
+  }
+  void changeLink() {
+    auto const intfId = intf();
+    bool const up = world.up.erase(intfId) == 0;
+    if (up) world.up.insert(intfId);
+    std::erase_if(world.learned, [&](auto const& each) { return each.first.second == intfId; });
+    bed->blue.ip("link set " + intfId.stringValue() + (up ? " up" : " down"));
+    done.push_back(Kuv::format("link {} up {}", intfId, up));
+  }
+  // The kernel takes permanent neighbours on a link that is down, and drops them when it goes down: both is right.
+  Bed::Lines published() const {
+    auto lines = bed->published();
+    std::erase_if(lines, [&](String const& line) {
+      auto const down = [&](IntfId intfId) {
+        return !world.up.contains(intfId) && line.find(intfId.stringValue()) != String::npos;
+      };
+      return down(e1) || down(e2);
+    });
+    return lines;
+  }
+  void restart() {
+    bed->none();
+    if (upTo(2)) changeRoute();
+    if (upTo(2)) changeConfig();
+    if (upTo(2)) changeKernel();
+    bed->active();
+    done.push_back("restart");
+  }
+};
+
+TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  bed->cable("Ethernet2", "10.1.1.1/24");
+  bed->active();
+  for (int round = 0; round < 40; ++round) {
+    done.clear();
+    for (auto changes = 1 + upTo(6); changes > 0; --changes) {
+      switch (upTo(12)) {
+        case 0: restart(); break;
+        case 1: changeLink(); break;
+        case 2:
+        case 3:
+        case 4: changeRoute(); break;
+        case 5:
+        case 6:
+        case 7: changeConfig(); break;
+        default: changeKernel();
+      }
+      if (upTo(2)) Kuv::activityManager().turn(0);
+    }
+    auto const wanted = world.published();
+    ASSERT_TRUE(comes([&] { return pass(0.5), published() == wanted; }))
+        << "round " << round << " after " << testing::PrintToString(done) << "\nis     "
+        << testing::PrintToString(published()) << "\nwanted " << testing::PrintToString(wanted) << "\nkernel\n"
+        << bed->blue.ip("-4 neigh");
+
+    // What no route covers has left the kernel in good time, and the kernel is left alone then.
+    pass(70);
+    std::erase_if(world.learned, [&](auto const& each) { return !world.covers(each.first.first, each.first.second); });
+    ASSERT_TRUE(comes([&] {
+      auto const& rows = bed->neighborRoot()->in.kniArpStatus->arpEntry();
+      return rows.size() == bed->published().size();
+    })) << "round "
+        << round << " after " << testing::PrintToString(done) << "\n"
+        << bed->blue.ip("-4 neigh");
+    ASSERT_TRUE(comes([&] {
+      int const asked = bed->caller->adds + bed->caller->deletes;
+      pass(100);
+      return bed->caller->adds + bed->caller->deletes == asked;
+    })) << testing::PrintToString(done);
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(1u, 7u));
+
+}  // namespace
+}  // namespace Arp

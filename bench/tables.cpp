@@ -165,7 +165,7 @@ void round(String const& directory, Reports& reports) {
   reports.told = 0;
   reports.ready = false;
   auto const watcher = another([&] { watchElsewhere(directory, 3, reports); });
-  while (!reports.ready) usleep(100);
+  while (!reports.ready && waitpid(watcher, nullptr, WNOHANG) == 0) usleep(100);
   record("all replaced until another process was told, against the writing", timeOf([&] {
            for (std::size_t i = 0; i < third.size(); ++i) {
              table->arpEntryIs(third[i]);

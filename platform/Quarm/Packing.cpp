@@ -1,6 +1,8 @@
 #include "Quarm/Packing.h"
 
+#include <algorithm>
 #include <cstring>
+#include <deque>
 
 namespace Quarm {
 
@@ -22,32 +24,49 @@ std::size_t takeSize(Bytes& in) {
 }
 }  // namespace
 
-void Packing::addPlain(std::size_t size) {
-  runs_.push_back({Run::plain, 0, static_cast<std::uint32_t>(size), nullptr});
-  layout_ = std::to_string(size) + " ";
+Packing& Packing::make(String layout) {
+  static std::deque<Packing> all;
+  auto& made = all.emplace_back();
+  made.layout_ = std::move(layout);
+  return made;
 }
 
-void Packing::addText() {
-  runs_.push_back({Run::text, 0, 0, nullptr});
-  layout_ = "text ";
+Packing const& Packing::ofPlain(std::size_t size) {
+  auto& made = make(std::to_string(size) + " ");
+  made.runs_.push_back({Run::plain, 0, static_cast<std::uint32_t>(size), nullptr});
+  return made;
 }
 
-void Packing::addList(List const& list) {
-  runs_.push_back({Run::list, 0, 0, &list});
-  layout_ = "list of " + list.item.layout();
+Packing const& Packing::ofText() {
+  auto& made = make("text ");
+  made.runs_.push_back({Run::text, 0, 0, nullptr});
+  return made;
 }
 
-void Packing::addField(std::size_t offset, Packing const& field) {
-  for (auto run : field.runs_) {
-    run.offset += static_cast<std::uint32_t>(offset);
-    auto* const last = runs_.empty() ? nullptr : &runs_.back();
-    if (last && last->kind == Run::plain && run.kind == Run::plain && last->offset + last->size == run.offset) {
-      last->size += run.size;
-    } else {
-      runs_.push_back(run);
+Packing const& Packing::ofList(List const& list) {
+  auto& made = make("list of " + list.item().layout_);
+  made.runs_.push_back({Run::list, 0, 0, &list});
+  return made;
+}
+
+Packing const& Packing::ofFields(void const* sample, Field const* fields, std::size_t count, char const* names) {
+  auto& made = make({});
+  for (std::size_t i = 0; i < count; ++i) {
+    auto const& field = fields[i].packing();
+    auto const offset = static_cast<char const*>(fields[i].at) - static_cast<char const*>(sample);
+    made.layout_ += field.layout_;
+    for (auto run : field.runs_) {
+      run.offset += static_cast<std::uint32_t>(offset);
+      auto* const last = made.runs_.empty() ? nullptr : &made.runs_.back();
+      if (last && last->kind == Run::plain && run.kind == Run::plain && last->offset + last->size == run.offset) {
+        last->size += run.size;  // side by side in memory, too
+      } else {
+        made.runs_.push_back(run);
+      }
     }
   }
-  layout_ += field.layout_;
+  made.layout_ += names;
+  return made;
 }
 
 void Packing::pack(String& out, void const* value) const {
@@ -61,9 +80,9 @@ void Packing::pack(String& out, void const* value) const {
       out += text;
     } else {
       auto const [items, count] = run.of->items(at);
+      auto const& item = run.of->item();
       putSize(out, count);
-      for (std::size_t i = 0; i < count; ++i)
-        run.of->item.pack(out, static_cast<char const*>(items) + i * run.of->itemSize);
+      for (std::size_t i = 0; i < count; ++i) item.pack(out, static_cast<char const*>(items) + i * run.of->itemSize);
     }
   }
 }
@@ -80,7 +99,7 @@ void Packing::take(Bytes& in, void* value) const {
     } else {
       auto const count = std::min(takeSize(in), in.size());  // an item takes a byte at least
       auto* const items = static_cast<char*>(run.of->resize(at, count));
-      for (std::size_t i = 0; i < count; ++i) run.of->item.take(in, items + i * run.of->itemSize);
+      for (std::size_t i = 0; i < count; ++i) run.of->item().take(in, items + i * run.of->itemSize);
     }
   }
 }

@@ -16,22 +16,28 @@ namespace Quarm {
 using Pelmo::Ptr, Pelmo::String;
 using Bytes = std::string_view;
 
+class Packing;
+template <class T> Packing const& packing();
+
 class Packing {
  public:
+  struct Field {
+    void const* at;
+    Packing const& (*packing)();
+  };
   struct List {  // a vector, whatever its items are
-    Packing const& item;
+    Packing const& (*item)();
     std::size_t itemSize;
     std::pair<void const*, std::size_t> (*items)(void const* list);
     void* (*resize)(void* list, std::size_t count);
   };
+  // Each is made once and stays.
+  static Packing const& ofPlain(std::size_t size);
+  static Packing const& ofText();
+  static Packing const& ofList(List const& list);
+  static Packing const& ofFields(void const* sample, Field const* fields, std::size_t count, char const* names);
 
-  void addPlain(std::size_t size);
-  void addText();
-  void addList(List const& list);
-  void addField(std::size_t offset, Packing const& field);
-  void addNames(char const* names) { layout_ += names; }
   String const& layout() const { return layout_; }  // names and sizes of all fields: another one packs otherwise
-
   void pack(String& out, void const* value) const;
   void unpack(Bytes in, void* value) const { take(in, value); }
 
@@ -41,52 +47,46 @@ class Packing {
     std::uint32_t offset, size;
     List const* of;
   };
+  static Packing& make(String layout);
   void take(Bytes& in, void* value) const;
   std::vector<Run> runs_;
   String layout_;
 };
 
-template <class T> Packing const& packing();
-
 namespace Impl {
-template <class T> Packing makePacking() {
-  Packing made;
+template <class T> Packing const& makePacking() {
   if constexpr (Kuv::Fields<T>) {
     T const sample{};
-    sample.kuvFields([&](auto const&... field) {
-      auto const offset = [&](void const* at) {
-        return static_cast<char const*>(at) - reinterpret_cast<char const*>(&sample);
-      };
-      (made.addField(offset(&field), Quarm::packing<std::remove_cvref_t<decltype(field)>>()), ...);
+    return sample.kuvFields([&](auto const&... field) -> Packing const& {
+      Packing::Field const fields[] = {{&field, &packing<std::remove_cvref_t<decltype(field)>>}...};
+      return Packing::ofFields(&sample, fields, sizeof...(field), T::kuvNames);
     });
-    made.addNames(T::kuvNames);
   } else if constexpr (std::is_base_of_v<String, T>) {
-    made.addText();
+    return Packing::ofText();
   } else if constexpr (Kuv::List<T>) {
     using Item = typename T::value_type;
-    static Packing::List const list{Quarm::packing<Item>(), sizeof(Item),
-                                    [](void const* list) {
-                                      auto const& items = *static_cast<T const*>(list);
-                                      return std::pair<void const*, std::size_t>(items.data(), items.size());
-                                    },
-                                    [](void* list, std::size_t count) -> void* {
-                                      auto& items = *static_cast<T*>(list);
-                                      items.resize(count);
-                                      return items.data();
-                                    }};
-    made.addList(list);
+    static constexpr Packing::List list{&packing<Item>, sizeof(Item),
+                                        [](void const* at) {
+                                          auto const& items = *static_cast<T const*>(at);
+                                          return std::pair<void const*, std::size_t>(items.data(), items.size());
+                                        },
+                                        [](void* at, std::size_t count) -> void* {
+                                          auto& items = *static_cast<T*>(at);
+                                          items.resize(count);
+                                          return items.data();
+                                        }};
+    return Packing::ofList(list);
   } else {
     static_assert(
         std::is_trivially_copyable_v<T> && (std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>),
         "a field is plain bytes without padding, a text, a list, or has fields of its own");
-    made.addPlain(sizeof(T));
+    return Packing::ofPlain(sizeof(T));
   }
-  return made;
 }
 }  // namespace Impl
 
 template <class T> Packing const& packing() {
-  static Packing const known = Impl::makePacking<T>();
+  static Packing const& known = Impl::makePacking<T>();
   return known;
 }
 

@@ -20,10 +20,10 @@
 namespace Quarm {
 
 struct BlockFile::Header {
-  char text[96];           // "Quarm 1 arpEntry 8f14e45fceea167a 262144"
+  std::uint64_t replaced;  // not 0: another file has this one's name, or none
+  char text[96];           // "Quarm 1 arpEntry 10338022596733894246 262144"
   std::uint64_t check;     // of the text
   std::uint64_t rows;      // never too few: a killed writer may have left one too many
-  std::uint64_t replaced;  // not 0: another file has this one's name, or none
   std::uint64_t unused;
 };
 
@@ -229,11 +229,10 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
     old.reset(new BlockFile(path, kind, found.buckets));
     if (!old->map(file, found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
     if (found.state == State::damaged) old->writeHeader();
-    unsigned const emptied = old->repair();
-    CHECK(emptied == 0, "{}: {} damaged places, their rows are gone", path, emptied);
+    if (unsigned const emptied = old->repair()) TRACE(0, "{}: {} damaged blocks, their rows are gone", path, emptied);
     if (found.buckets == buckets) return old;
   }
-  CHECK(old || found.state == State::absent, "{}: its rows are of another kind or damaged, it begins anew", path);
+  if (!old && found.state != State::absent) TRACE(0, "{}: it holds other rows, or is damaged; it begins anew", path);
 
   auto made = make(path + "~", kind, buckets);
   if ((old && !made->take(*old)) || rename(made->path_.c_str(), path.c_str()) < 0) {
@@ -253,10 +252,10 @@ void BlockFile::remove(String const& path, bool onlyTry) {
   retire(file);
 }
 
-// Tells those who still read it that it is no longer the one.
+// Tells those who still read it, at once, that it is no longer the one; the directory's notices would tell them later.
 void BlockFile::retire(int file) {
   std::uint64_t const yes = 1;
-  if (pwrite(file, &yes, sizeof yes, offsetof(Header, replaced)) < 0) throw Kuv::Errno(errno, "pwrite");
+  [[maybe_unused]] auto const told = pwrite(file, &yes, sizeof yes, offsetof(Header, replaced));
 }
 
 // The rows come in the order in which they stand here.
@@ -362,33 +361,32 @@ bool BlockFile::store(std::uint32_t bucket, Bytes block, int added) {
 
   auto const next = (writes_ + 1) << 32 | (count ? free_.back() : none);
   if (count) fill(bucket, next, block);
-  auto& rows = header().rows;
-  if (added > 0) put(rows, rows + added);
+  if (added > 0) put(header().rows, rows() + added);
   publish(bucket, next);
-  if (added < 0) put(rows, rows + added);
+  if (added < 0) put(header().rows, rows() + added);
 
   free_.resize(free_.size() - count);
   free_.insert(free_.end(), blockCells_.begin(), blockCells_.end());
   return true;
 }
 
-// Writes the block into the last of the free cells.
+// Writes the block into the last of the free cells. Who sees one of them change must see, too, that it had been given
+// up: the fence is the other half of the one in load().
 void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
-  std::atomic_thread_fence(
-      std::memory_order_release);  // who sees these cells change sees that they were given up before
+  std::atomic_thread_fence(std::memory_order_release);
   auto seed = seedOf(salt_, bucket, head);
-  auto size = static_cast<std::uint64_t>(block.size()) << 32;
-  auto const& first = cell(free_.back());
-  auto const whole = block;
-  for (auto number = free_.rbegin(); !block.empty(); ++number, size = 0) {
+  auto number = free_.rbegin();
+  for (auto rest = block; !rest.empty(); ++number) {
     auto& to = cell(*number);
     std::uint64_t data[Cell::words] = {};
-    block.remove_prefix(block.copy(reinterpret_cast<char*>(data), sizeof data));
+    rest.remove_prefix(rest.copy(reinterpret_cast<char*>(data), sizeof data));
     for (std::size_t i = 0; i < Cell::words; ++i) put(to.data[i], data[i]);
-    put(to.link, size | (block.empty() ? none : number[1]));
+    put(to.link, rest.empty() ? none : number[1]);
     seed = (seed ^ *number) * factor;
   }
-  put(const_cast<Cell&>(first).check, XXH3_64bits_withSeed(whole.data(), whole.size(), seed));
+  auto& first = cell(free_.back());
+  put(first.link, first.link | static_cast<std::uint64_t>(block.size()) << 32);
+  put(first.check, XXH3_64bits_withSeed(block.data(), block.size(), seed));
 }
 
 void BlockFile::publish(std::uint32_t bucket, std::uint64_t next) {
@@ -421,7 +419,7 @@ bool BlockFile::grow() {
 
 unsigned BlockFile::repair() {
   for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp)
-    writes_ = std::max(writes_, stampOf(bucket) / 2);
+    writes_ = std::max(writes_, stamp(bucket) / 2);
   std::vector<bool> used(cells_);
   std::size_t rows = 0;
   unsigned emptied = 0;
@@ -439,7 +437,7 @@ unsigned BlockFile::repair() {
   }
   put(header().rows, rows);
   for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) {
-    if (stampOf(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer's last write
+    if (stamp(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer's last write
   }
   free_.clear();
   for (auto number = cells_; number-- > 0;) {

@@ -69,9 +69,8 @@ class BlockFile {
   static constexpr std::uint32_t bucketsInStamp = 16;
   enum class State : std::uint8_t { good, absent, foreign, damaged };
 
-  // kind says what the rows are: the collection's name and its fields.
-  static std::unique_ptr<BlockFile> read(String const& path, String const& kind,
-                                         State& state);  // null unless it is good
+  // kind says what the rows are: the collection's name and its fields. Null unless the state is good.
+  static std::unique_ptr<BlockFile> read(String const& path, String const& kind, State& state);
   // Finds the rows of an earlier writer. Throws Kuv::Errno, EWOULDBLOCK when another process writes it.
   static std::unique_ptr<BlockFile> write(String const& path, String const& kind, std::uint32_t buckets);
   static std::unique_ptr<BlockFile> local(std::uint32_t buckets);  // in this process's memory only
@@ -83,15 +82,15 @@ class BlockFile {
   std::uint32_t bucketOf(std::uint64_t hash) const { return static_cast<std::uint32_t>((hash >> 32) * buckets_ >> 32); }
   std::uint64_t stamp(std::uint32_t bucket) const;
   std::size_t rows() const;
-  bool replaced() const;                                 // another file has its name, or none
-  bool lost() const { return lost_; }                    // found out while reading it: begin again with the other one
-  bool named() const;                                    // the same, asked of the file system
+  bool named() const;                                    // false: another file has its name, or none
+  bool replaced() const;                                 // the same, as its next writer tells; costs nothing
+  bool lost() const { return lost_; }                    // the same, found out while it was read: begin again
   Found load(std::uint32_t bucket, Bytes& block) const;  // the block stands until the next call
 
   // For the writer.
   bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false: memory is used up
-  unsigned repair();   // empties what cannot be read; gives the number of such buckets
-  void touch() const;  // the other processes' sign to look
+  unsigned repair();                                         // empties what cannot be read, and gives the number of it
+  void touch() const;                                        // the other processes' sign to look
 
  private:
   struct Header;

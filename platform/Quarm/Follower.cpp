@@ -1,8 +1,5 @@
 #include "Quarm/Follower.h"
 
-#include <cstring>
-#include <limits>
-
 namespace Quarm {
 
 namespace {
@@ -14,23 +11,20 @@ template <class Use> void merge(Bytes a, Bytes b, Use use) {
   while (!left.empty() || !right.empty()) {
     auto const one = left.empty() ? Rows::Row() : left.first();
     auto const other = right.empty() ? Rows::Row() : right.first();
-    auto const order = left.empty()                        ? 1
-                       : right.empty()                     ? -1
-                       : one.key == other.key              ? 0
-                       : Place(one.key) < Place(other.key) ? -1
-                                                           : 1;
-    if (order <= 0) left.pop();
-    if (order >= 0) right.pop();
-    use(order <= 0 ? one : Rows::Row(), order >= 0 ? other : Rows::Row());
+    bool const same = one.key == other.key;
+    bool const first = right.empty() || (!left.empty() && !same && Place(one.key) < Place(other.key));
+    if (same || first) left.pop();
+    if (same || !first) right.pop();
+    use(same || first ? one : Rows::Row(), same || !first ? other : Rows::Row());
   }
 }
-}  // namespace
 
-static void note(String& rows, String& row, Bytes key, std::uint64_t hash) {
+void note(String& rows, String& row, Bytes key, std::uint64_t hash) {
   row = key;
   row.append(reinterpret_cast<char const*>(&hash), sizeof hash);
   Rows::add(rows, key, row);
 }
+}  // namespace
 
 Follower::Follower(BlockFile const* file) : known_(1) {
   moveTo(file);
@@ -92,8 +86,9 @@ void Follower::compare(BlockFile const& file, std::uint32_t bucket, Known& known
     Bytes block;
     auto const found = file.load(bucket, block);
     if (found == Found::yes) {
-      for (Rows rows(block); !rows.empty(); rows.pop())
+      for (Rows rows(block); !rows.empty(); rows.pop()) {
         note(now_, row_, rows.first().key, hashOf(rows.first().row) | 1);
+      }
     } else if (found == Found::unreadable) {  // told again when the writer has repaired it
       for (Rows rows(known.rows); !rows.empty(); rows.pop()) {
         if (file.bucketOf(hashOf(rows.first().key)) == bucket) note(now_, row_, rows.first().key, unsure);

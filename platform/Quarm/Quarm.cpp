@@ -204,6 +204,7 @@ bool QuarmMapBase::erase(void const* key, void* row) {
 }
 
 void QuarmMapBase::delAll() {
+  Ptr<Kuv::Entity> const hold(owner());
   Scratch const old(state_->type);
   for (bool more = seek(nullptr, false, old.row); more; more = seek(old.key, true, old.row)) erase(old.key, old.row);
 }
@@ -311,6 +312,7 @@ bool QuarmMapBase::deliver(std::size_t& most) {
     if (s.file && !s.file->named()) s.file.reset();
     all = s.follower->compare(file(), s.changed, s.told + most);
   }
+  if (s.changed.empty()) return all;
   Scratch const at(s.type);
   while (s.told < s.changed.size() && most > 0) {
     s.key.unpack(s.changed[s.told++], at.key);

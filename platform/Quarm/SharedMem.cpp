@@ -57,8 +57,9 @@ void EntityManager::clear() {
     taken_ = std::move(directory);
   }
   for (bool const onlyTry : {true, false}) {
-    for (auto const& file : std::filesystem::directory_iterator(directory_))
+    for (auto const& file : std::filesystem::directory_iterator(directory_)) {
       Quarm::BlockFile::remove(file.path(), onlyTry);
+    }
   }
 }
 

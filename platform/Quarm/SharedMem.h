@@ -32,7 +32,7 @@ class EntityManager : public Kuv::Entity {
   bool doMount(String const& path, String const& type, MountInfo const& info);  // a failure is traced
   Ptr<Quarm::Table> getEntity(String const& path) const;                        // null: not mounted
   void doUnmount(String const& path);
-  void assertSafeToAccess(Ptr<Quarm::Table> const&, String const&) const {}
+  void assertSafeToAccess(Ptr<Quarm::Table const> const&, String const&) const {}
 
  protected:
   void handleDestruction() override;

@@ -101,6 +101,13 @@ TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
     ASSERT_TRUE(publishes(configured));
     EXPECT_TRUE(bed->inKernel("10.1.0.7", "Ethernet1", mac7 + " PERMANENT"));
   }
+  learn("10.9.0.7", "Ethernet1", "02:00:00:00:00:66");  // waits for its route when the configured one comes
+  ASSERT_TRUE(comes([&] { return pending(e1); }));
+  bed->configure("10.9.0.7", e1, mac7);
+  bed->routeIs("10.9.0.0/24", {e1});
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
+  bed->unconfigure("10.9.0.7", e1);
+  ASSERT_TRUE(publishes(configured));
   EXPECT_EQ(seen, (std::set<String>{mac7, "00:00:00:00:00:00"}));  // the latter: gone
 
   bed->configure("10.1.0.7", e1, mac7, 60);
@@ -130,6 +137,10 @@ TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
 
   blue.ip("link delete Ethernet2");
   ASSERT_TRUE(publishes({on(e1, mac7)}));
+  EXPECT_TRUE(bed->inputStatus->ipv4Has(e2));
+  bed->routeIs("10.1.0.0/24", {e1});
+  EXPECT_FALSE(bed->inputStatus->ipv4Has(e2));
+  bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->unconfigure("10.1.0.7", {});
   ASSERT_TRUE(publishes({}));
   bed->cable("Ethernet2", "10.1.0.3/24");
@@ -170,6 +181,14 @@ TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
   EXPECT_TRUE(quiet());
 }
 
+TEST_F(StatusManagers, ARenamedDeviceTakesItsNeighboursAlong) {
+  bed->active();
+  learn("fe80::2", "Ethernet1", mac6);
+  ASSERT_TRUE(publishes({"fe80::2 Ethernet1 " + mac6 + " learned 1"}));
+  blue.ip("link set Ethernet1 name Ethernet3");
+  ASSERT_TRUE(publishes({"fe80::2 Ethernet3 " + mac6 + " learned 1"}));
+}
+
 TEST_F(StatusManagers, WhatTheKernelRefusesIsAddedWhenItCanBe) {
   bed->routeIs("2001:db8::/64", {e1});
   bed->active();
@@ -185,6 +204,9 @@ TEST_F(StatusManagers, WhatTheKernelRefusesIsAddedWhenItCanBe) {
   pass(115);
   EXPECT_GE(quick, 4);
   EXPECT_LE(bed->caller6->adds - first - quick, 6);
+  int const slow = bed->caller6->adds;
+  bed->routeIs("2001:db8::/64", {e1, e2});
+  EXPECT_EQ(bed->caller6->adds, slow + 1);
   disabled(0);
   ASSERT_TRUE(comes([&] { return pass(1), bed->published().size() == 1; }));
   EXPECT_TRUE(bed->inKernel("2001:db8::7", "Ethernet1", mac7 + " PERMANENT"));
@@ -273,6 +295,8 @@ TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
   blue.ip("neigh del 10.1.0.2 dev Ethernet1");
   learn("10.1.0.9", "Ethernet1", mac6);
   bed->unconfigure("10.1.0.7", e1);
+  bed->routeDel("10.1.0.0/24");
+  bed->routeIs("10.1.0.0/16", {e1});
   ASSERT_TRUE(comes([&] {
     return bed->neighborRoot()->in.kniArpStatus->arpEntryHas({port1.ifIndex, IpAddr("10.1.0.9"), bed->nsId()});
   }));
@@ -293,7 +317,10 @@ TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
   for (auto const& event : bed->takeEvents()) {
     if (event[0] == '-') gone.insert(event);
   }
-  EXPECT_EQ(gone, (std::set<String>{"- 10.1.0.2 Ethernet1 10.1.0.0/24", "- 10.1.0.7 Ethernet1 10.1.0.0/24"}));
+  EXPECT_EQ(gone, (std::set<String>{"- 10.1.0.2 Ethernet1 10.1.0.0/16", "- 10.1.0.7 Ethernet1 10.1.0.0/16"}));
+  bed->routeIs("10.1.0.0/24", {e1});  // takes over nobody who went while there was no manager
+  bed->routeDel("10.1.0.0/24");
+  for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.0.2");
 }
 
 TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {

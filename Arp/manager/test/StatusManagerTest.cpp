@@ -185,6 +185,7 @@ TEST_F(StatusManagers, ARenamedDeviceTakesItsNeighboursAlong) {
   bed->active();
   learn("fe80::2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"fe80::2 Ethernet1 " + mac6 + " learned 1"}));
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
   blue.ip("link set Ethernet1 name Ethernet3");
   ASSERT_TRUE(publishes({"fe80::2 Ethernet3 " + mac6 + " learned 1"}));
 }

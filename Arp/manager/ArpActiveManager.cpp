@@ -1,10 +1,11 @@
 #include "Arp/manager/ArpActiveManager.h"
 
+#include <net/if.h>
+
 #include <cstring>
 
 namespace Arp {
 namespace {
-constexpr U32 running = 0x40;
 constexpr Kuv::Seconds longestWait = 30;  // of a pending neighbour, however often others become pending
 
 ActiveManagerInputs complete(ActiveManagerInputs inputs) {
@@ -74,7 +75,7 @@ String ArpActiveManager::intfIdToDeviceName(IntfId intfId) const {
 
 bool ArpActiveManager::isRunning(IntfId intfId) const {
   auto const name = intfIdToDeviceName(intfId);
-  return !name.empty() && common.kniRoot->interfaceByDeviceName(name).flags & running;
+  return !name.empty() && common.kniRoot->interfaceByDeviceName(name).flags & IFF_RUNNING;
 }
 
 void ArpActiveManager::processEntriesOnIntf(U32 ifIndex) {

@@ -1,13 +1,13 @@
 #include "Arp/manager/ArpManagerCommon.h"
 
+#include <net/if.h>
+
 namespace Arp {
 using Device = Interface::DeviceIntfStatusDir::IntfStatusAndDeviceName;
 using KernelNetInfo::NeighborDirByInterface;
 using Quarm::Found;
 
 namespace {
-constexpr U32 running = 0x40;
-
 ManagerInputs complete(ManagerInputs inputs) {
   if (!inputs.neighborDir) inputs.neighborDir = Pelmo::make<KernelNetInfo::NeighborDir>();
   if (!inputs.deviceIntfStatusDir) inputs.deviceIntfStatusDir = Pelmo::make<Interface::DeviceIntfStatusDir>();
@@ -89,7 +89,7 @@ void ArpManagerCommon::handleKniIntf(KernelNetInfo::InterfaceKey const& key) {
 }
 
 void ArpManagerCommon::handleFlags(KernelNetInfo::Interface const& before, KernelNetInfo::Interface const& now) {
-  if (!(now.flags & running) || before.changeCount == now.changeCount) return;
+  if (!(now.flags & IFF_RUNNING) || before.changeCount == now.changeCount) return;
   TRACE(6, "device {} with ifIndex {} in vrf {} has running state change from {} to {} with change count from {} to {}",
         now.deviceName, now.key, vrfName(), before.flags, now.flags, before.changeCount, now.changeCount);
   auto const device = common.deviceIntfStatusDir->intfStatusByIfIndex(now.key.value);

@@ -4,9 +4,7 @@
 // manager keeps all neighbours by their route, and looks at those of a route again whenever it comes, goes or gets
 // other interfaces. It has three concerns, each in a file of its own:
 //
-//   KernelNeighbors.cpp      the kernel reports a neighbour: it is published when its route has its interface.
-//   Otherwise
-//                            a learned one waits for its route, and a permanent one is deleted from the kernel.
+//   KernelNeighbors.cpp      the kernel reports a neighbour: it is published if its route has its interface
 //   ConfiguredNeighbors.cpp  somebody configures one: it is to be in the kernel on the interfaces of its route
 //   ConnectedRoutes.cpp      a route changes: its neighbours move to it, or to the route above it
 //
@@ -46,14 +44,11 @@ class ArpStatusManagerBase : public ArpActiveManager {
   // ---- KernelNeighbors.cpp
   bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId);  // whether its route has its interface
   bool processKniEntryDelete(IpGenAddr const& addr, IntfId intfId);
-  void updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId);
-  bool handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted);
 
   // ---- ConfiguredNeighbors.cpp
   void handleInputConfigEntry(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
                               Kuv::Optional<InputConfigEntry> const& now);
   bool shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId intfId) const;
-  void updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted);
   bool shouldIgnoreChangeToDynamic(InputConfigEntry const& config, InputStatusEntry const& status) const;
 
   // ---- ConnectedRoutes.cpp
@@ -63,8 +58,21 @@ class ArpStatusManagerBase : public ArpActiveManager {
   Quarm::Found routeIntfHas(IpGenPrefix const& prefix, IntfId intfId) const;
   void handleConnectedAndUnderRoute(IpGenPrefix const& prefix);
   void handleFibReadyVrf();
-  bool prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const;
   KUV_ATTRIBUTE(bool, fibCheck)  // the VRF's routes have been declared ready, or no longer
+
+  // ---- For whoever examines a running manager; the agent does without.
+  void handleArpChg(KernelNetInfo::InterfaceKey ifKey, IpAddr addr) { handleKernelArp(ifKey.value, addr); }
+  void handleNeighborChg(KernelNetInfo::InterfaceKey ifKey, Ip6Addr const& addr) { handleKernelArp(ifKey.value, addr); }
+  bool handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted) {
+    return deleted ? processKniEntryDelete(addr, intfId) : processKniEntryAdd(addr, intfId);
+  }
+  void addStaticNeighbor(IpGenAddr const& addr, IntfId intfId) { processInputStatusEntryAdd(addr, intfId); }
+  void updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted);
+  bool prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const;
+  Table::ArpEntry getQuarmEntry(IpGenAddr const& addr, IntfId intfId) const;
+  void updateQuarmEntry(Table::ArpEntry const& entry) { quarmEntries().set(entry); }
+  void updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId);
+  Table::ArpEntry arpQuarmEntryDel(Table::ArpKey const& key) { return quarmEntries().del(key); }
 
  protected:
   static bool contains(Intfs const& intfs, IntfId intfId) {
@@ -108,7 +116,8 @@ class ArpStatusManagerBase : public ArpActiveManager {
   void processAddedRoute(IpGenPrefix const& prefix);
   void processDeletedRoute(IpGenPrefix const& prefix);
   void reconcilePrefix(IpGenPrefix const& prefix);
-  void reconcileStaticEntries(Intfs const& intfs, IpGenAddr const& addr);
+  void reconcileStaticEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
+  bool shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
   void reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
   void processPendingArpsForRoute(Intfs const& intfs);
   std::vector<IpGenAddr> moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);

@@ -74,7 +74,7 @@ void ArpStatusManagerBase::processStaticInputConfigAdd(InputConfigKey const& key
   if (old && isDynamic(*old)) deleteInputStatusEntry(key.addr, key.intfId);
   auto const prefix = getLongestMatch(key.addr);
   sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix)->addrsPerPrefixIs(key.addr)->intfsPerPrefixIs(key.intfId);
-  if (auto const intfs = buildRouteIntfSet(prefix)) reconcileStaticEntries(*intfs, key.addr);
+  if (auto const intfs = buildRouteIntfSet(prefix)) reconcileStaticEntries(prefix, *intfs, key.addr);
 }
 
 void ArpStatusManagerBase::processStaticInputConfigDel(InputConfigKey const& key) {
@@ -87,11 +87,21 @@ void ArpStatusManagerBase::processStaticInputConfigDel(InputConfigKey const& key
 }
 
 // intfs: those of the route.
-void ArpStatusManagerBase::reconcileStaticEntries(Intfs const& intfs, IpGenAddr const& addr) {
+void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Intfs const& intfs,
+                                                  IpGenAddr const& addr) {
+  TRACE(8, "reconcile static prefix {} addr {} installToAllIntf {}", prefix, addr,
+        shouldInstallToAllIntf(prefix, addr));
   for (auto const intfId : intfs) settleStatic(addr, intfId, true);
   for (auto const intfId : permanentIntfs(addr)) {
     if (!contains(intfs, intfId)) settleStatic(addr, intfId, false);
   }
+}
+
+// It is configured without an interface.
+bool ArpStatusManagerBase::shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const {
+  auto const below = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix);
+  auto const configured = below ? below->addrsPerPrefix(addr) : nullptr;
+  return configured && configured->intfsPerPrefixHas({});
 }
 
 // reachable: the address can be a neighbour on this interface.

@@ -45,6 +45,7 @@ void ArpStatusManagerBase::processAddedRoute(IpGenPrefix const& prefix) {
   doInitializePrefix(prefix);
   auto const above = trie_->findParent(prefix);
   if (CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) {
+    TRACE(6, "moving IPs down to {} from above prefix {}", prefix, above);
     moveIps(*sets_.staticNeighborsPerPrefix, above, prefix);
     announce(prefix, moveIps(*sets_.dynamicNeighborsPerPrefix, above, prefix));
   }
@@ -54,6 +55,7 @@ void ArpStatusManagerBase::processAddedRoute(IpGenPrefix const& prefix) {
 void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
   auto const above = trie_->findParent(prefix);
   if (!CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) return;
+  TRACE(6, "moving IPs up to {} from below prefix {}", above, prefix);
   auto const configured = moveIps(*sets_.staticNeighborsPerPrefix, prefix, above);
   auto const published = moveIps(*sets_.dynamicNeighborsPerPrefix, prefix, above);
   sets_.dynamicNeighborsPerPrefix->prefixesPerVrfDel(prefix);
@@ -61,14 +63,13 @@ void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
   announce(above, published);
   auto const intfs = buildRouteIntfSet(above);
   if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), above);
-  for (auto const& addr : configured) reconcileStaticEntries(*intfs, addr);
+  for (auto const& addr : configured) reconcileStaticEntries(above, *intfs, addr);
   for (auto const& addr : published) reconcileDynamicEntries(above, *intfs, addr);
 }
 
 // Those that `to` covers. In the order of addresses they stand together.
 std::vector<IpGenAddr> ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from,
                                                      IpGenPrefix const& to) {
-  TRACE(6, "moving IPs from {} to {}", from, to);
   std::vector<IpGenAddr> moved;
   auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
   if (!source) return moved;
@@ -101,7 +102,7 @@ void ArpStatusManagerBase::reconcilePrefix(IpGenPrefix const& prefix) {
   auto const intfs = buildRouteIntfSet(prefix);
   if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
   if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix)) {
-    for (auto const& [addr, configuredOn] : configured->addrsPerPrefix()) reconcileStaticEntries(*intfs, addr);
+    for (auto const& [addr, configuredOn] : configured->addrsPerPrefix()) reconcileStaticEntries(prefix, *intfs, addr);
   }
   if (auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix)) {
     for (auto const& [addr, publishedOn] : published->addrsPerPrefix()) reconcileDynamicEntries(prefix, *intfs, addr);

@@ -82,12 +82,11 @@ void ArpStatusManagerBase::resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr 
   }
 }
 
-void ArpStatusManagerBase::updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId) {
-  if (quarmEntries().has({common.vrfId, addr, intfId})) quarmedArpEntryIs(addr, intfId);
+Table::ArpEntry ArpStatusManagerBase::getQuarmEntry(IpGenAddr const& addr, IntfId intfId) const {
+  return quarmEntries().get({common.vrfId, addr, intfId});
 }
-
-bool ArpStatusManagerBase::handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted) {
-  return deleted ? processKniEntryDelete(addr, intfId) : processKniEntryAdd(addr, intfId);
+void ArpStatusManagerBase::updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId) {
+  if (getQuarmEntry(addr, intfId) != Table::ArpEntry()) quarmedArpEntryIs(addr, intfId);
 }
 
 }  // namespace Arp

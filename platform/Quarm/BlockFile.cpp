@@ -119,6 +119,29 @@ void Rows::add(String& block, Bytes key, Bytes row) {
   block += row;
 }
 
+// ---- free cells
+
+void FreeCells::add(std::vector<std::uint32_t> const& cells) {
+  auto& run = runs_[cells.size() < runs_.size() ? cells.size() : 0];
+  run.insert(run.end(), cells.begin(), cells.end());
+  size_ += cells.size();
+}
+
+void FreeCells::take(std::size_t count, std::vector<std::uint32_t>& cells) {
+  auto* from = &runs_[count < runs_.size() ? count : 0];
+  if (from->size() < count) from = &runs_[0];
+  if (from->size() < count) {
+    for (auto* run = from + 1; run != runs_.end(); ++run) {
+      from->insert(from->end(), run->begin(), run->end());
+      run->clear();
+    }
+  }
+  auto const first = from->end() - static_cast<std::ptrdiff_t>(count);
+  cells.assign(first, from->end());
+  from->erase(first, from->end());
+  size_ -= count;
+}
+
 // ---- the file
 
 BlockFile::BlockFile(String path, String const& kind, std::uint32_t buckets)
@@ -359,32 +382,31 @@ bool BlockFile::store(std::uint32_t bucket, Bytes block, int added) {
   auto const count = (block.size() + Cell::bytes - 1) / Cell::bytes;
   if (!provide(count, blockCells_.size())) return false;
 
-  auto const next = (writes_ + 1) << 32 | (count ? free_.back() : none);
+  free_.take(count, cellsTaken_);
+  auto const next = (writes_ + 1) << 32 | (count ? cellsTaken_[0] : none);
   if (count) fill(bucket, next, block);
   if (added > 0) put(header().rows, rows() + added);
   publish(bucket, next);
   if (added < 0) put(header().rows, rows() + added);
-
-  free_.resize(free_.size() - count);
-  free_.insert(free_.end(), blockCells_.begin(), blockCells_.end());
+  free_.add(blockCells_);
   return true;
 }
 
-// Writes the block into the last of the free cells. Who sees one of them change must see, too, that it had been given
-// up: the fence is the other half of the one in load().
+// Writes the block into the cells taken. Who sees one of them change must see, too, that it had been given up: the
+// fence is the other half of the one in load().
 void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
   std::atomic_thread_fence(std::memory_order_release);
   auto seed = seedOf(salt_, bucket, head);
-  auto number = free_.rbegin();
-  for (auto rest = block; !rest.empty(); ++number) {
-    auto& to = cell(*number);
+  auto rest = block;
+  for (std::size_t i = 0; i < cellsTaken_.size(); ++i) {
+    auto& to = cell(cellsTaken_[i]);
     std::uint64_t data[Cell::words] = {};
     rest.remove_prefix(rest.copy(reinterpret_cast<char*>(data), sizeof data));
-    for (std::size_t i = 0; i < Cell::words; ++i) put(to.data[i], data[i]);
-    put(to.link, rest.empty() ? none : number[1]);
-    seed = (seed ^ *number) * factor;
+    for (std::size_t word = 0; word < Cell::words; ++word) put(to.data[word], data[word]);
+    put(to.link, rest.empty() ? none : cellsTaken_[i + 1]);
+    seed = (seed ^ cellsTaken_[i]) * factor;
   }
-  auto& first = cell(free_.back());
+  auto& first = cell(cellsTaken_[0]);
   put(first.link, first.link | static_cast<std::uint64_t>(block.size()) << 32);
   put(first.check, XXH3_64bits_withSeed(block.data(), block.size(), seed));
 }
@@ -413,7 +435,7 @@ bool BlockFile::grow() {
     if (file < 0 || inodeOf(file) != inode_ || allocate(file, size_, size) != 0) return false;
   }
   if (!resize(size)) return false;
-  for (auto number = cells_; number-- > from;) free_.push_back(number);
+  for (auto number = from; number < cells_; ++number) free_.add(number);
   return true;
 }
 
@@ -439,9 +461,9 @@ unsigned BlockFile::repair() {
   for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) {
     if (stamp(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer's last write
   }
-  free_.clear();
-  for (auto number = cells_; number-- > 0;) {
-    if (!used[number]) free_.push_back(number);
+  free_ = {};
+  for (std::uint32_t number = 0; number < cells_; ++number) {
+    if (!used[number]) free_.add(number);
   }
   return emptied;
 }

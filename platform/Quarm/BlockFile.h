@@ -64,6 +64,23 @@ class Rows {
   Bytes rest_;
 };
 
+// The cells that no block uses. Those that were one block are given to one of the same length again, so that they stay
+// neighbours in memory: that saves a reader a third of its time.
+class FreeCells {
+ public:
+  std::size_t size() const { return size_; }
+  void add(std::vector<std::uint32_t> const& cells);  // of one block
+  void add(std::uint32_t cell) {                      // never used; in ascending order
+    runs_[0].push_back(cell);
+    ++size_;
+  }
+  void take(std::size_t count, std::vector<std::uint32_t>& cells);  // there must be as many
+
+ private:
+  std::array<std::vector<std::uint32_t>, 5> runs_;  // by length; 0: all others
+  std::size_t size_ = 0;
+};
+
 class BlockFile {
  public:
   static constexpr std::uint32_t bucketsInStamp = 16;
@@ -141,7 +158,8 @@ class BlockFile {
   mutable std::uint32_t blockBucket_ = 0;
 
   // The writer's own.
-  std::vector<std::uint32_t> free_;
+  FreeCells free_;
+  std::vector<std::uint32_t> cellsTaken_;  // for the block that is being written
   std::size_t reserve_ = 1;  // as many cells as the largest block: so a deletion finds room when memory is used up
   std::uint64_t writes_ = 0;
 };

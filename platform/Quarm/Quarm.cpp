@@ -40,6 +40,9 @@ struct QuarmMapBase::State {
   Packing const& row;
   String const kind;  // what a file must hold to be this collection
 
+  // For traces.
+  String const& called(String const& name) const { return path.empty() ? name : path; }
+
   String path;         // empty: it is only this process's
   bool writes = true;  // only this process does
   std::unique_ptr<BlockFile> file;
@@ -80,7 +83,7 @@ BlockFile* QuarmMapBase::file() const {
   if (s.writes || (s.file && !s.file->replaced())) return s.file.get();
   s.file = BlockFile::read(s.path, s.kind, s.fileState);
   if (s.follower) s.follower->moveTo(s.file.get());
-  if (s.fileState == BlockFile::State::damaged) doCorruptionDetected(Kuv::format("{}: {} is damaged", name(), s.path));
+  if (s.fileState == BlockFile::State::damaged) doCorruptionDetected(s.path + ": it is damaged");
   return s.file.get();
 }
 
@@ -89,7 +92,7 @@ Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& blo
   if (found != Found::yes) block = {};
   if (state_->follower) state_->follower->seen(file, bucket, block);
   if (found == Found::unreadable && !file.replaced()) {
-    doCorruptionDetected(Kuv::format("{}: the rows of bucket {} cannot be read", name(), bucket));
+    doCorruptionDetected(Kuv::format("{}: the rows of bucket {} cannot be read", state_->called(name()), bucket));
   }
   return found;
 }
@@ -218,7 +221,7 @@ bool QuarmMapBase::replace(std::uint64_t hash, int added) {
 }
 
 bool QuarmMapBase::refuse(char const* why) {
-  if (!std::exchange(state_->refused, true)) TRACE(0, "{}: a write is refused, {}", name(), why);
+  if (!std::exchange(state_->refused, true)) TRACE(0, "{}: a write is refused, {}", state_->called(name()), why);
   return false;
 }
 

@@ -25,6 +25,11 @@ class Process {
     ::kill(id_, SIGKILL);
     waitpid(std::exchange(id_, 0), nullptr, 0);
   }
+  bool runs() {
+    if (waitpid(id_, nullptr, WNOHANG) == 0) return true;
+    id_ = 0;
+    return false;
+  }
   int end() {
     int status = -1;
     waitpid(std::exchange(id_, 0), &status, 0);
@@ -136,7 +141,7 @@ TEST(Killed, AWriterLeavesEveryWriteThatHadReturned) {
   for (int round = 0; round < 200; ++round) {
     auto const before = progress->returned.load();
     Process writer([&] { return writeOn(directory, *progress.at); });
-    while (progress->returned == before) usleep(50);
+    while (progress->returned == before && writer.runs()) usleep(50);
     waitABit(random);
     writer.kill();
 
@@ -176,7 +181,7 @@ TEST(Killed, ACopyKeptByNoticesEqualsTheTable) {
   for (int round = 0; round < 150; ++round) {
     auto const before = progress->returned.load();
     Process writer([&] { return writeOn(directory, *progress.at); });
-    while (progress->returned < before + random() % 2000) {
+    while (progress->returned < before + random() % 2000 && writer.runs()) {
       Kuv::activityManager().turn(0);
       for (int i = 0; i < 200; ++i) look(random() % ids);
     }

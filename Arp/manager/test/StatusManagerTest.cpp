@@ -118,6 +118,29 @@ TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
   EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet1", mac7));
 }
 
+// A learned neighbour that somebody names gets his source, and the monitor is told to refresh it.
+TEST_F(StatusManagers, TheFirstOfTheLowerSourcesKeepsALearnedNeighbour) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  learn("10.1.0.2", "Ethernet1", mac6);
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
+  struct {
+    U8 source;
+    String published;
+    U32 refreshed;
+  } const steps[] = {{40, "40", 1}, {41, "40", 1}, {100, "100", 2}, {99, "100", 2}};
+  for (auto const& step : steps) {
+    SCOPED_TRACE(int(step.source));
+    bed->configure("10.1.0.2", e1, mac6, step.source, ArpType::dynamic());
+    EXPECT_EQ(bed->published(), (Lines{"10.1.0.2 Ethernet1 " + mac6 + " learned " + step.published}));
+    EXPECT_EQ(bed->refreshDispatcher->dispatch(), step.refreshed);
+  }
+  bed->configure("10.1.0.2", e1, mac7);  // now a permanent one
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " static 50"}));
+  bed->configure("10.1.0.2", e1, mac7, 100, ArpType::dynamic());
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " learned 100"}));
+}
+
 TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   auto const port2 = bed->cable("Ethernet2", "10.1.0.3/24");
   bed->active();

@@ -55,13 +55,6 @@ InNetNs::~InNetNs() {
   errno = error;
 }
 
-Descriptor::~Descriptor() {
-  if (descriptor_ < 0) return;
-  int const error = errno;
-  close(descriptor_);
-  errno = error;
-}
-
 int socketAt(int domain, int type, int protocol, char const* ns) {
   InNetNs const inside(ns);
   return inside ? socket(domain, type | SOCK_CLOEXEC, protocol) : -1;

@@ -8,9 +8,8 @@
 // about a millisecond. 22 also answers what can be no name: an empty one, ".", "..", and one with a slash.
 #pragma once
 
-#include <utility>
-
 #include "Kovnet/Types.h"
+#include "Pelmo/Descriptor.h"
 
 namespace Kovnet {
 
@@ -36,24 +35,7 @@ class InNetNs {
 // name.
 U64 namespaceId(char const* name);
 
-// An open file; closed with this object.
-class Descriptor {
- public:
-  Descriptor() = default;
-  explicit Descriptor(int descriptor) : descriptor_(descriptor) {}
-  Descriptor(Descriptor&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-  Descriptor& operator=(Descriptor&& other) noexcept {
-    std::swap(descriptor_, other.descriptor_);
-    return *this;
-  }
-  ~Descriptor();
-  int get() const { return descriptor_; }
-  int release() { return std::exchange(descriptor_, -1); }
-  explicit operator bool() const { return descriptor_ >= 0; }
-
- private:
-  int descriptor_ = -1;
-};
+using Pelmo::Descriptor;
 
 // A descriptor, closed when another program is run; or -1 with errno.
 int socketAt(int domain, int type, int protocol, char const* ns);

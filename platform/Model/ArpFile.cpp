@@ -27,18 +27,18 @@ class ArpFileLogger::Run {
       : fileName_(fileName), newName_(fileName + ".new"), collections_(std::move(collections)) {}
   Run(Run const&) = delete;
   ~Run() {
-    if (file_ >= 0) ::unlink(newName_.c_str());
+    if (file_) ::unlink(newName_.c_str());
   }
 
   bool slice() {  // false: the file is complete. Throws Kuv::Errno
-    if (file_ < 0) open();
+    if (!file_) open();
     String text;
     text.swap(start_);
     bool const more = collect(text);
     for (std::string_view rest = text; !rest.empty();) {
-      rest.remove_prefix(must(::write(file_, rest.data(), rest.size()), "write"));
+      rest.remove_prefix(must(::write(file_.get(), rest.data(), rest.size()), "write"));
     }
-    must(::fdatasync(file_), "fdatasync");
+    must(::fdatasync(file_.get()), "fdatasync");
     if (!more) finish();
     return more;
   }
@@ -56,7 +56,7 @@ class ArpFileLogger::Run {
     if (::lstat(fileName_.c_str(), &old) == 0 && !S_ISREG(old.st_mode)) throw Kuv::Errno(EINVAL, "lstat");
     ::unlink(newName_.c_str());
     int const file = ::open(newName_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    file_ = Quarm::Descriptor(must(file, "open"));
+    file_ = Pelmo::Descriptor(must(file, "open"));
   }
 
   bool collect(String& text) {
@@ -75,10 +75,10 @@ class ArpFileLogger::Run {
 
   void finish() {
     must(::rename(newName_.c_str(), fileName_.c_str()), "rename");
-    file_ = Quarm::Descriptor();
+    file_ = Pelmo::Descriptor();
     auto const path = std::filesystem::path(fileName_).parent_path();
-    Quarm::Descriptor const directory(::open(path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    ::fsync(directory);
+    Pelmo::Descriptor const directory(::open(path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::fsync(directory.get());
   }
 
   String const fileName_, newName_;
@@ -86,7 +86,7 @@ class ArpFileLogger::Run {
   std::size_t at_ = 0;
   std::optional<Kuv::Walk<IpGenAddr, ArpGenEntry>::Iterator> entry_;  // the next one to write
   String start_ = "Version 3.0\n";
-  Quarm::Descriptor file_;  // the new one
+  Pelmo::Descriptor file_;  // the new one
 };
 
 ArpFileLogger::ArpFileLogger(String fileName, Ptr<Kuv::Clock const> clock)

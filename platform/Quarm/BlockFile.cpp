@@ -62,9 +62,9 @@ std::uint64_t inodeOf(String const& path) {
 Descriptor lock(String const& path) {
   for (;;) {
     Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
-    if (file < 0) throw Kuv::Errno(errno, "open " + path);
-    if (flock(file, LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + path);
-    if (inodeOf(file) == inodeOf(path)) return file;  // else an earlier writer has just replaced it
+    if (!file) throw Kuv::Errno(errno, "open " + path);
+    if (flock(file.get(), LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + path);
+    if (inodeOf(file.get()) == inodeOf(path)) return file;  // else an earlier writer has just replaced it
   }
 }
 
@@ -85,10 +85,6 @@ std::uint64_t seedOf(std::uint64_t salt, std::uint32_t bucket, std::uint64_t hea
 
 String textOf(String const& kind, std::uint32_t buckets) { return "Quarm 1 " + kind + " " + std::to_string(buckets); }
 }  // namespace
-
-Descriptor::~Descriptor() {
-  if (number_ >= 0) close(number_);
-}
 
 std::uint64_t hashOf(Bytes key) { return XXH3_64bits(key.data(), key.size()); }
 
@@ -201,8 +197,8 @@ std::unique_ptr<BlockFile> BlockFile::make(String const& path, String const& kin
   auto const file = lock(path);
   std::unique_ptr<BlockFile> made(new BlockFile(path, kind, buckets));
   auto const size = tablesSize(buckets);
-  int const error = allocate(file, 0, size);
-  if (error || !made->map(file, size, true)) {
+  int const error = allocate(file.get(), 0, size);
+  if (error || !made->map(file.get(), size, true)) {
     unlink(path.c_str());
     throw Kuv::Errno(error ? error : errno, "posix_fallocate " + path);
   }
@@ -230,27 +226,27 @@ BlockFile::Examined BlockFile::examine(int file, String const& kind) {
 
 std::unique_ptr<BlockFile> BlockFile::read(String const& path, String const& kind, State& state) {
   Descriptor const file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (file < 0) {
+  if (!file) {
     state = errno == ENOENT ? State::absent : State::damaged;
     return nullptr;
   }
-  auto const found = examine(file, kind);
+  auto const found = examine(file.get(), kind);
   state = found.state;
   if (state != State::good) return nullptr;
   std::unique_ptr<BlockFile> known(new BlockFile(path, kind, found.buckets));
-  if (known->map(file, found.size, false)) return known;
+  if (known->map(file.get(), found.size, false)) return known;
   state = State::damaged;
   return nullptr;
 }
 
 std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& kind, std::uint32_t buckets) {
   auto const file = lock(path);
-  auto found = examine(file, kind);
+  auto found = examine(file.get(), kind);
   std::unique_ptr<BlockFile> old;
   if (found.state == State::damaged) found.buckets = found.size < tablesSize(buckets) ? 0 : buckets;
   if (found.buckets) {
     old.reset(new BlockFile(path, kind, found.buckets));
-    if (!old->map(file, found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
+    if (!old->map(file.get(), found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
     if (found.state == State::damaged) old->writeHeader();
     if (unsigned const emptied = old->repair()) TRACE(0, "{}: {} damaged blocks, their rows are gone", path, emptied);
     if (found.buckets == buckets) return old;
@@ -264,7 +260,7 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
     return old;  // no memory for another one: it serves as it is
   }
   made->path_ = path;
-  retire(file);
+  retire(file.get());
   return made;
 }
 
@@ -272,7 +268,7 @@ void BlockFile::remove(String const& path, bool onlyTry) {
   auto const file = lock(path);
   if (onlyTry) return;
   unlink(path.c_str());
-  retire(file);
+  retire(file.get());
 }
 
 // Tells those who still read it, at once, that it is no longer the one; the directory's notices would tell them later.
@@ -432,7 +428,7 @@ bool BlockFile::grow() {
   auto const size = tablesSize(buckets_) + (std::size_t(from) + growth) * sizeof(Cell);
   if (!path_.empty()) {
     Descriptor const file(open(path_.c_str(), O_RDWR | O_CLOEXEC));
-    if (file < 0 || inodeOf(file) != inode_ || allocate(file, size_, size) != 0) return false;
+    if (!file || inodeOf(file.get()) != inode_ || allocate(file.get(), size_, size) != 0) return false;
   }
   if (!resize(size)) return false;
   for (auto number = from; number < cells_; ++number) free_.add(number);

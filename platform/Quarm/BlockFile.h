@@ -16,24 +16,12 @@
 // stand in the order of their hashes, then their keys: a file with another number of buckets has the same order.
 #pragma once
 
+#include "Pelmo/Descriptor.h"
 #include "Quarm/Quarm.h"
 
 namespace Quarm {
 
-class Descriptor {
- public:
-  explicit Descriptor(int number = -1) : number_(number) {}
-  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-  Descriptor& operator=(Descriptor&& other) noexcept {
-    std::swap(number_, other.number_);
-    return *this;
-  }
-  ~Descriptor();
-  operator int() const { return number_; }
-
- private:
-  int number_;
-};
+using Pelmo::Descriptor;
 
 std::uint64_t hashOf(Bytes bytes);
 

@@ -37,11 +37,11 @@ EntityManager::EntityManager(String directory)
       next_(Kuv::activityManager().clock()),
       notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
   std::filesystem::create_directories(directory_);
-  if (inotify_add_watch(notices_, directory_.c_str(), IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVED_TO | IN_DELETE) < 0) {
+  if (inotify_add_watch(notices_.get(), directory_.c_str(), IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVED_TO | IN_DELETE) < 0) {
     throw Kuv::Errno(errno, "inotify_add_watch " + directory_);
   }
   nextDue_ = next_.due().watch([this] { handleTurn(); });
-  changesIs({.name = directory_})->descriptorIs(notices_);
+  changesIs({.name = directory_})->descriptorIs(notices_.get());
   changesReadable_ = changes()->readable().watch([this] { handleChanges(); });
 }
 
@@ -51,9 +51,9 @@ void EntityManager::handleDestruction() {
 }
 
 void EntityManager::clear() {
-  if (taken_ < 0) {
-    Quarm::Descriptor directory(open(directory_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (directory < 0 || flock(directory, LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + directory_);
+  if (!taken_) {
+    Pelmo::Descriptor directory(open(directory_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!directory || flock(directory.get(), LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + directory_);
     taken_ = std::move(directory);
   }
   for (bool const onlyTry : {true, false}) {
@@ -149,7 +149,7 @@ void EntityManager::handleTurn() {
 void EntityManager::handleChanges() {
   Ptr<Entity> const hold(this);
   alignas(inotify_event) char events[16384];
-  auto const size = read(notices_, events, sizeof events);
+  auto const size = read(notices_.get(), events, sizeof events);
   for (ssize_t at = 0; at < size;) {
     auto const& event = *reinterpret_cast<inotify_event const*>(events + at);
     at += static_cast<ssize_t>(sizeof event + event.len);

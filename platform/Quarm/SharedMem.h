@@ -58,10 +58,10 @@ class EntityManager : public Kuv::Entity {
   String last_;                        // told of last
   Kuv::Alarm next_;
   Kuv::Watch nextDue_;
-  Quarm::Descriptor notices_;  // of what happens in the directory
+  Pelmo::Descriptor notices_;  // of what happens in the directory
   KUV_CHILD(Kuv::FileDescriptor, changes)
   Kuv::Watch changesReadable_;
-  Quarm::Descriptor taken_;  // the directory, once clear() has taken it
+  Pelmo::Descriptor taken_;  // the directory, once clear() has taken it
 };
 
 class MountGroup : public Pelmo::Node {

@@ -4,6 +4,14 @@
 
 #include <algorithm>
 
+namespace {
+// Names from outside must not make a second line, or move a terminal's cursor.
+void keepToOneLine(Pelmo::String& line) {
+  std::replace_if(
+      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, '?');
+}
+}  // namespace
+
 namespace Kuv {
 
 namespace {
@@ -30,9 +38,7 @@ void log(LogDescriptor const& message, std::vector<String> const& arguments) {
       rest.remove_prefix(2);
     }
   }
-  // Names from outside must not make a second line, or move a terminal's cursor.
-  std::replace_if(
-      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, '?');
+  keepToOneLine(line);
   sink()(message.severity, line);
 }
 
@@ -53,7 +59,7 @@ void GenericEventMonHelper::logArp(ArpEvent const& event) {
   if (!output()) return;
   auto line = Kuv::format("{} {} {} {} {} {}", event.changeType, event.ipGenAddr, event.intfId, event.vrfName,
                           event.ethAddr, event.isStatic ? "static" : "dynamic");
-  std::replace(line.begin(), line.end(), '\n', '?');
+  keepToOneLine(line);
   output()(line);
 }
 

@@ -16,6 +16,7 @@ TEST(Log, IsOneHarmlessLineWhateverItsArgumentsHold) {
   constexpr Kuv::LogDescriptor message{"ARP_TEST", "neighbor %s on %a, %d times", "", "\x01", 4};
   Kuv::log(message, Pelmo::String("%n%s\nARP_FORGED: \x1b[2J"), Kovnet::IntfId(), 3U);
   Kuv::log(message, Pelmo::String("short of arguments"));
+  Kuv::logSinkIs([](int, std::string_view) {});
   ASSERT_EQ(lines.size(), 2U);
   EXPECT_EQ(lines[0], std::pair(4, std::string("ARP_TEST: neighbor %n%s?ARP_FORGED: ?[2J on , 3 times")));
   EXPECT_EQ(lines[1].second, "ARP_TEST: neighbor short of arguments on %a, %d times");
@@ -34,8 +35,14 @@ TEST(EventMonitor, WritesALineForEachRecord) {
   EventMon_Arp::outputIs([&](std::string_view line) { lines.emplace_back(line); });
   event.isStatic = 1;
   helper->logArp(event);
+  event.vrfName = "blue\nremoved \x1b[2J";
+  event.changeType = "removed";
+  event.isStatic = 0;
+  helper->logNeighbor(event);
   EventMon_Arp::outputIs({});
-  EXPECT_EQ(lines, std::vector<std::string>{"added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static"});
+  EXPECT_EQ(lines,
+            (std::vector<std::string>{"added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static",
+                                      "removed 10.0.1.2 Ethernet1 blue?removed ?[2J 02:00:00:00:00:09 dynamic"}));
 }
 
 TEST(Toggles, AnswerFromTheFileOnceAndOtherwiseWithTheDefault) {

@@ -215,6 +215,7 @@ Tree Entity::tree() const {
 
 void Entity::treeIs(Tree const& change) {
   if (change.kind != Tree::Kind::parts) Impl::refuse(change);
+  Ptr<Entity> const hold(this);  // a watcher may delete it while it is filled
   for (auto const& [name, part] : change.parts) {
     auto* const wanted = member(name);
     if (!wanted) throw std::invalid_argument("/" + name + ": no such name");

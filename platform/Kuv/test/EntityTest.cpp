@@ -172,6 +172,13 @@ TEST_F(Entity, JsonGivesTheSameEntityBackAndIsRefusedWithItsPlace) {
   }
 }
 
+TEST_F(Entity, MayBeDeletedWhileJsonFillsIt) {
+  auto const unit = make<Switch>();
+  auto const watch = unit->portIs("Ethernet1")->speedChanged().watch([&] { unit->portDel("Ethernet1"); });
+  unit->jsonIs(R"({"port": {"Ethernet1": {"speed": 1, "vlan": [1, 2]}}})");
+  EXPECT_FALSE(unit->port("Ethernet1"));
+}
+
 TEST_F(Entity, RefusesNullWhereTheValueNamesTheKey) {
   auto const unit = make<Switch>();
   EXPECT_THROW(unit->byLabelIs(nullptr), std::invalid_argument);

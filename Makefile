@@ -2,7 +2,7 @@
 # make run:  builds the system and runs it between two VRFs and their hosts
 # make bench: prints the benchmarks' ratios
 packages := g++ cmake ninja-build ccache lld libboost-dev libfmt-dev nlohmann-json3-dev libmnl-dev libxxhash-dev \
-            libgtest-dev libbenchmark-dev iproute2 util-linux procps
+            libgtest-dev iproute2 util-linux
 jobs := $(shell nproc)
 
 .PHONY: test run bench packages

@@ -105,6 +105,9 @@ TEST_F(KernelFeedTest, FollowsEveryChange) {
 TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
   Mirror mirror;
   KernelFeed feed("blue", mirror, 8192);
+  for (int i = 0; i < 64; ++i) {  // nobody reads meanwhile, so some are lost for certain
+    blue.ip(Kuv::format("neigh replace 10.0.9.{} dev et1 lladdr 2:0:0:0:0:1 nud permanent", i));
+  }
   std::atomic<bool> done = false;
   std::thread changes([&] {
     auto* const ip = popen("exec ip -n blue -batch - 2>&1", "we");

@@ -1,0 +1,31 @@
+// The log of neighbour changes: a record for every entry that comes into the neighbour table, changes, or leaves it.
+//
+// It says what is true after the change, with the VRF's name in place of its id. What is in the table before the
+// machine is made is not told.
+#pragma once
+
+#include "AgentBase/Log.h"
+#include "Kuv/StateMachine.h"
+#include "Model/ArpTable.h"
+#include "Model/Vrf.h"
+
+namespace ArpEventMon {
+using namespace Model;
+
+class ArpEventMonSm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Ptr<Arp::Table::Status const> arpQuarm;
+    Ptr<Vrf::VrfIdMap::Status const> arpQuarmVrfIdMap;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit ArpEventMonSm(Inputs inputs);
+  void handleArpEntry(Arp::Table::ArpKey const& key);
+  void handleNeighborEntry(Arp::Table::ArpKey const& key);
+
+ private:
+  EventMon_Arp::ArpEvent eventOf(Arp::Table::ArpKey const& key, Arp::Table::ArpEntry const& entry) const;
+  Ptr<EventMon_Arp::GenericEventMonHelper> const log_ = Pelmo::make<EventMon_Arp::GenericEventMonHelper>();
+};
+
+}  // namespace ArpEventMon

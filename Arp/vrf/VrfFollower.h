@@ -1,0 +1,51 @@
+// Follows what makes up a VRF, and says when it is to be looked at again.
+//
+// Three sources know of a VRF: its status (whether it is active, and the name of its network namespace), the map from
+// names to VRF ids, and the kernel's map from namespaces to their ids. They change in any order. Every change that
+// concerns a VRF ends in one call, handleVrf, also for a VRF that has gone; who derives from this reads there what is
+// true now (vrfNow) and makes it right. The default VRF is not among them.
+#pragma once
+
+#include <set>
+
+#include "Kuv/StateMachine.h"
+#include "Model/Ip.h"
+#include "Model/KernelNetInfo.h"
+#include "Model/Vrf.h"
+
+namespace Arp {
+using namespace Model;
+
+class VrfFollower : public Kuv::StateMachine {
+ public:
+  struct Sources {
+    Ptr<Ip::AllVrfStatusLocal const> allVrfStatusLocal;
+    Ptr<Vrf::VrfIdMap::NameToIdMapWrapper const> vrfNameToIdMapWrapper;
+    Ptr<KernelNetInfo::NsIdMap const> nsIdMap;
+  };
+
+ protected:
+  struct VrfNow {
+    bool active = false;  // and its namespace can be entered by its name
+    NamespaceName ns = {};
+    VrfId vrfId = {};  // the default value: none yet
+    U32 nsId = 0;      // 0: none yet
+  };
+  explicit VrfFollower(Sources sources) : sources_(std::move(sources)) {}
+  void follow();  // the last thing in the derived constructor
+  VrfNow vrfNow(VrfName const& vrfName) const;
+  virtual void handleVrf(VrfName const& vrfName) = 0;
+  virtual void handleNsIdMap(KernelNetInfo::NsEntryKey const& key);
+
+ private:
+  void handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);
+  void handleNetworkNamespace(VrfName const& vrfName, NamespaceName const& old);
+  void handleNameToIdMap(Ptr<Vrf::VrfIdMap::NameToIdMap> const& old);
+  void handleVrfNameMap(String const& name);
+  void lookAt(VrfName const& vrfName);
+
+  Sources const sources_;
+  std::set<std::pair<NamespaceName, VrfName>> vrfsOfNs_;
+};
+
+}  // namespace Arp

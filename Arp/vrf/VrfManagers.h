@@ -1,0 +1,45 @@
+// A VRF as the agent serves it on either supervisor: its name, namespace and id, its tables, and its neighbour
+// managers.
+//
+// Each address family has at most one manager. The standby one mirrors the kernel's neighbours into the neighbour table
+// and touches nothing; the active one decides about them. On a standby supervisor there are only the former
+// (ManagerContext); on the active one the VRF's root (Root.h) begins with them and goes over to the latter.
+#pragma once
+
+#include "Arp/manager/ArpStatusManager.h"
+#include "Arp/manager/ArpStatusStandbyManager.h"
+#include "Arp/vrf/VrfMounts.h"
+#include "Arp/vrf/VrfShared.h"
+
+namespace Arp {
+
+class VrfManagers : public Kuv::Entity {
+ public:
+  struct Vrf {
+    VrfName vrfName;
+    NamespaceName ns;
+    VrfId vrfId;
+    Ptr<KuvSharedMem::EntityManager> shmemEm;
+    bool operator==(Vrf const&) const = default;
+  } const vrf;
+  explicit VrfManagers(Vrf vrf);
+
+  // Before anything else is asked: makes the VRF known in the common data and in the VRF directory.
+  void sharedIs(VrfShared shared);
+  void initArpStandbyManager(U32 nsId);
+  // The VRF goes: its neighbours leave the table, also those that an earlier agent left there. The default VRF never
+  // goes.
+  void doArpQuarmCleanup();
+
+  Ptr<PerVrfMounts> const perVrfMounts;
+  KUV_CHILD(ArpStatusManager, arpStatusManager)
+  KUV_CHILD(ArpStatusStandbyManager, arpStatusStandbyManager)
+  KUV_CHILD(ArpIp6StatusManager, arpIp6StatusManager)
+  KUV_CHILD(ArpIp6StatusStandbyManager, arpIp6StatusStandbyManager)
+
+ protected:
+  ManagerInputs managerInputs(AddressFamily af, U32 nsId) const;
+  VrfShared shared_;
+};
+
+}  // namespace Arp

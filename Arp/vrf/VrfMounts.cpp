@@ -1,0 +1,39 @@
+#include "Arp/vrf/VrfMounts.h"
+
+#include "Brisktrace/Trace.h"
+
+namespace Arp {
+
+namespace {
+// "routing/vrf/status/blue", and for the default VRF "routing/status".
+String vrfPath(String const& directory, String const& table, VrfName const& vrf) {
+  return vrf == "default" ? directory + "/" + table : directory + "/vrf/" + table + "/" + vrf;
+}
+}  // namespace
+
+Ptr<ForwardingStatusMounts> ForwardingStatusMounts::makePerVrfMounts(Tables const& tables, VrfName const& vrf) {
+  TRACE(8, "vrf {}", vrf);
+  return Pelmo::make<ForwardingStatusMounts>(tables, vrfPath("forwardingGen", "status", vrf));
+}
+Ptr<ForwardingStatusMounts> ForwardingStatusMounts::makeUnifiedMounts(Tables const& tables) {
+  TRACE(8, "");
+  return Pelmo::make<ForwardingStatusMounts>(tables, "forwardingGen/unifiedStatus");
+}
+Ptr<RouteStatusMounts> RouteStatusMounts::makePerVrfMounts(Tables const& tables, VrfName const& vrf) {
+  TRACE(8, "vrf {}", vrf);
+  return Pelmo::make<RouteStatusMounts>(tables, vrfPath("routing", "status", vrf));
+}
+
+PerVrfMounts::PerVrfMounts(Tables const& tables, VrfName vrfName, NamespaceName nsName)
+    : vrf(std::move(vrfName)),
+      ns(std::move(nsName)),
+      kniStatus(tables, "kni/ns/" + ns + "/status"),
+      connectedAndUnderRouteStatus(tables, vrfPath("routing", "connectedAndUnderRouteStatus", vrf)),
+      connectedAndUnderRouteStatus6(tables, vrfPath("routing6", "connectedAndUnderRouteStatus", vrf)) {}
+
+Ptr<PerVrfMounts> PerVrfMounts::makeMounts(Tables const& tables, VrfName const& vrf, NamespaceName const& ns) {
+  TRACE(8, "vrf {} ns {}", vrf, ns);
+  return Pelmo::make<PerVrfMounts>(tables, vrf, vrf == "default" ? NamespaceName::defaultNamespace() : ns);
+}
+
+}  // namespace Arp

@@ -1,0 +1,100 @@
+#include "Arp/vrf/VrfRootSm.h"
+
+namespace Arp {
+
+VrfRootSm::VrfRootSm(Inputs inputs)
+    : VrfFollower({inputs.shared.mounts->allVrfStatusLocal(), inputs.shared.mounts->vrfNameToIdMapWrapper(),
+                   inputs.shared.mounts->kniNsIdMap()}),
+      in(std::move(inputs)) {
+  for (auto const& [key, ns] : in.shared.mounts->kniNsIdMap()->nsMap()) VrfRootSm::handleNsIdMap(key);
+  follow();
+}
+
+void VrfRootSm::handleVrf(VrfName const& vrfName) {
+  if (vrfNow(vrfName).active) return handleVrfCreate(vrfName);
+  handleVrfDel(vrfName);
+  handleViewsDel(vrfName);
+}
+
+void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
+  auto const now = vrfNow(vrfName);
+  TRACE(8, "vrf {} is active", vrfName);
+  if (now.vrfId == VrfId()) return TRACE(8, "vrfNameToId map not yet ready for vrf {}", vrfName);
+  if (auto const root = vrfRoot(vrfName)) {
+    bool const sameNs = root->vrf.ns == now.ns && (!root->nsId() || now.nsId == 0 || root->nsId() == now.nsId);
+    if (root->vrf.vrfId == now.vrfId && sameNs) return handleFibReady(vrfName);
+    TRACE(6, "vrfRoot for vrf {} has previous vrfId {}", vrfName, root->vrf.vrfId);
+    handleVrfDel(vrfName);
+  }
+  attempt(vrfName, [&] { create(vrfName, now); });
+}
+
+void VrfRootSm::create(VrfName const& vrfName, VrfNow const& now) {
+  auto const& shared = in.shared;
+  auto const root = vrfRootIs(vrfName, {.vrf = {vrfName, now.ns, now.vrfId, shared.shmemEm},
+                                        .connTrieReadyStatus = shared.connTrieReadyStatus,
+                                        .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(now.vrfId)});
+  root->sharedIs(shared);
+  shared.inputRoot->makeVrf(vrfName);
+  shared.fibReady->vrfIs(vrfName)->readyIs(shared.fibReadyStatus->vrfHas(vrfName));
+  if (now.nsId) root->handleReadiness(now.nsId, true);
+}
+
+void VrfRootSm::handleFibReady(VrfName const& vrfName) {
+  auto const root = vrfRoot(vrfName);
+  auto const now = vrfNow(vrfName);
+  if (!root) return TRACE(8, "cannot find vrfRoot for vrf {}", vrfName);
+  if (!now.nsId) return TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", vrfName, now.ns);
+  attempt(vrfName, [&] { root->handleReadiness(now.nsId, false); });
+}
+
+template <class F> void VrfRootSm::attempt(VrfName const& vrfName, F step) {
+  try {
+    step();
+  } catch (std::exception const& failure) {
+    TRACE(0, "vrf {} cannot be served: {}", vrfName, failure.what());
+    handleVrfDel(vrfName);
+  }
+}
+
+void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
+  TRACE(8, "for vrf {}", vrfName);
+  auto const root = vrfRoot(vrfName);
+  if (!root) return;
+  auto const vrfId = root->vrf.vrfId;
+  auto const nsId = root->nsId();
+  auto const& shared = in.shared;
+  root->doArpQuarmCleanup();
+  vrfRootDel(vrfName);
+  for (auto const af : {Kovnet::ipv4(), Kovnet::ipv6()}) shared.reconcileSm->endVrfReconcile(vrfId, af);
+  if (nsId) shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
+  shared.fibReady->vrfDel(vrfName);
+  shared.arpReviewedStatus->vrfDel(vrfId);
+  shared.allVrfDir->doVrfDel(vrfName);
+  shared.inputRoot->cleanupVrf(vrfName);
+  shared.arpCommonData->kernelVrfIntfStatusDirDel(vrfName);
+}
+
+void VrfRootSm::handleViewsDel(VrfName const& vrfName) {
+  in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
+  in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
+  in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
+}
+
+// Keeps the way back from a namespace's id to its name, also when ids pass from one namespace to another.
+void VrfRootSm::handleNsIdMap(KernelNetInfo::NsEntryKey const& key) {
+  auto& names = *in.shared.allVrfDir->in.nsIdReverseMap;
+  auto const namespaces = in.shared.mounts->kniNsIdMap();
+  auto const& ns = key.nsName;
+  if (nsIdMapShadowHas(ns) && names.reverseMap(nsIdMapShadow(ns)) == ns) names.reverseMapDel(nsIdMapShadow(ns));
+  nsIdMapShadowDel(ns);
+  if (namespaces->nsMapHas(key)) {
+    auto const nsId = namespaces->nsMap(key).nsId;
+    if (names.reverseMapHas(nsId)) TRACE(3, "nsId {} already present for ns {}", nsId, names.reverseMap(nsId));
+    names.reverseMapIs(nsId, ns);
+    nsIdMapShadowIs(ns, nsId);
+  }
+  VrfFollower::handleNsIdMap(key);
+}
+
+}  // namespace Arp

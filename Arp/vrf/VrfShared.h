@@ -1,0 +1,55 @@
+// What the machines of every VRF share: the agent's mounts, directories, sets and trackers.
+//
+// The agent fills one for each build and hands it to the roots of all VRFs. It holds everything that it names, so a VRF
+// may end later than the agent's own parts.
+#pragma once
+
+#include "Arp/agent/Mounts.h"
+#include "Arp/hostroute/AttachedHost.h"
+#include "Arp/input/InputRoot.h"
+#include "Arp/kernel/KernelNetlinkCaller.h"
+#include "Arp/liveness/ArpReviewed.h"
+#include "Arp/view/AllVrfDir.h"
+#include "Arp/view/FibReady.h"
+#include "Arp/view/IpIntfViewSms.h"
+#include "Arp/view/LinkLocalSet.h"
+#include "Arp/view/PrefixAddrSet.h"
+#include "Arp/view/ReconcileSm.h"
+#include "Arp/view/TrieReadyStatus.h"
+#include "Arp/vrf/CommonData.h"
+
+namespace Arp {
+
+// Who has the callers that set the kernel's neighbours; tests put others in their place, by namespace.
+struct KernelNetlinkCallers {
+  virtual ~KernelNetlinkCallers() = default;
+  virtual Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) = 0;
+  virtual Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV6(NamespaceName const& ns) = 0;
+};
+
+struct VrfShared {
+  KernelNetlinkCallers* callers = nullptr;
+  Ptr<Mounts> mounts;
+  U32 exchanges = 0;  // of the mounts: another entity at a path makes another VrfShared
+  Ptr<KuvSharedMem::EntityManager> shmemEm;
+  Ptr<Kovkit::TaskSchedulerRoot> taskScheduler;
+  Ptr<Kuv::Clock const> clock;
+  Ptr<CommonData> arpCommonData;
+  Ptr<AllVrfDir> allVrfDir;
+  Ptr<Input::Root> inputRoot;  // this and the views below: null on a standby supervisor
+  Ptr<IpIntfConfigSm> ipIntfConfigSm;
+  Ptr<IpIntfStatusSm> ipIntfStatusSm;
+  Ptr<Ip6IntfStatusSm> ip6IntfStatusSm;
+  Ptr<FibReadyStatus const> fibReadyStatus;
+  Ptr<FibReady> fibReady;
+  Ptr<TrieReadyStatus> connTrieReadyStatus;
+  Ptr<ArpReviewedStatus> arpReviewedStatus;
+  Ptr<ReconcileSm> reconcileSm;
+  Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
+  Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
+  Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
+      attHostV6DelDispatcher;
+  bool operator==(VrfShared const&) const = default;
+};
+
+}  // namespace Arp

@@ -5,7 +5,7 @@
 namespace Arp {
 
 namespace {
-// An attribute as the table below knows it. What is of another type counts as missing.
+// An attribute as the table below knows it.
 template <class T, Kuv::Attribute<Ptr<T>> Mounts::*attribute> struct Holder {
   static String type() { return Kuv::typeName<T>(); }
   static void take(Mounts& mounts, Ptr<Kuv::Entity> const& found) {
@@ -128,9 +128,10 @@ std::vector<SharedTable> const& otherTables() {
   return tables;
 }
 
-void find(Mounts& mounts, Mount const& mount, Ptr<Kuv::Entity> const& found) {
-  CHECK(found && Kuv::typeName(*found) == mount.type(), "{}: there is no {}", mount.fullPath(), mount.type());
-  mount.take(mounts, found);
+bool find(Mounts& mounts, Mount const& mount, Ptr<Kuv::Entity> const& found) {
+  bool const there = found && Kuv::typeName(*found) == mount.type();
+  if (CHECK(there, "{}: there is no {}", mount.fullPath(), mount.type())) mount.take(mounts, found);
+  return there;
 }
 
 template <class Client, class Use> void forEach(int clients, Use use) {
@@ -180,14 +181,15 @@ void Mounts::shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group) const {
   group->doClose();
 }
 
-void Mounts::entify(Ptr<Statehub::EntityManager> const& entities, Ptr<KuvSharedMem::EntityManager> const& tables) {
+bool Mounts::entify(Ptr<Statehub::EntityManager> const& entities, Ptr<KuvSharedMem::EntityManager> const& tables) {
   TRACE(8, "");
   auto const proxyBefore = proxyInputConfig();
+  bool complete = true;
   for (auto const& mount : database) {
-    if (mount.take) find(*this, mount, entities->getEntity(mount.fullPath()));
+    if (mount.take) complete &= find(*this, mount, entities->getEntity(mount.fullPath()));
   }
   for (auto const* const shared : {&neighborAndRouteTables(), &otherTables()}) {
-    for (auto const& table : *shared) find(*this, table.mount, tables->getEntity(table.mount.path));
+    for (auto const& table : *shared) complete &= find(*this, table.mount, tables->getEntity(table.mount.path));
   }
   forEach<Client>(clients, [&](Client client) {
     allClientsConfig()->clientConfigIs(
@@ -205,6 +207,7 @@ void Mounts::entify(Ptr<Statehub::EntityManager> const& entities, Ptr<KuvSharedM
     config->sourceIs(93);
     if (config != proxyBefore) config->vrfDelAll();
   }
+  return complete;
 }
 
 }  // namespace Arp

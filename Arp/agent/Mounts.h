@@ -3,9 +3,9 @@
 //
 // One table (Mounts.cpp) says for each of them the path, and the attribute below that holds it; the agent mounts in its
 // order. When the mounts are complete, entify() looks everything up, and again at each later completion: an entity that
-// was exchanged meanwhile takes the old one's place, and what is missing is empty here. `exchanges` counts the times at
-// which something was found changed, so who depends on any of this can depend on that. The tables of a single VRF are
-// in Arp/vrf/VrfMounts.h.
+// was exchanged meanwhile takes the old one's place; one that is missing, or of another type, is traced and leaves
+// things as they were. `exchanges` counts what was found changed, so who depends on any of this can depend on that. The
+// tables of a single VRF are in Arp/vrf/VrfMounts.h.
 #pragma once
 
 #include "AgentBase/AgentBase.h"
@@ -28,7 +28,8 @@ class Mounts : public Kuv::Entity {
   Mounts();
   void doMount(AgentBase::CAgent& agent) const;
   void shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group) const;
-  void entify(Ptr<Statehub::EntityManager> const& database, Ptr<KuvSharedMem::EntityManager> const& tables);
+  // False: something is missing.
+  bool entify(Ptr<Statehub::EntityManager> const& database, Ptr<KuvSharedMem::EntityManager> const& tables);
   KUV_ATTRIBUTE(U32, exchanges)
 
   String proactiveArpClientPath(MonitoredNexthopAgent::Client client) const;

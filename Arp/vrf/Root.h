@@ -33,7 +33,6 @@ class VrfRoot : public VrfManagers {
   void doStartFibReadyDependentSms(U32 nsId);
   void initArpManager(U32 nsId);
 
-  KUV_ATTRIBUTE(std::optional<U32>, nsId)  // of the namespace that the managers serve
   int netlinkSocket() const { return netlinkSocket_.get(); }
   KUV_CHILD(DispatchQuarmArpEntry, refreshDispatcher)
   KUV_CHILD(Routing::TrieGen, connTrie)

@@ -35,9 +35,21 @@ VrfFollower::VrfNow VrfFollower::vrfNow(VrfName const& vrfName) const {
   return now;
 }
 
+bool VrfFollower::VrfNow::is(VrfManagers const& managers) const {
+  auto const& [vrfName, itsNs, itsId, tables] = managers.vrf;
+  auto const itsNsId = managers.nsId();
+  return ns == itsNs && (vrfId == VrfId() || vrfId == itsId) && (nsId == 0 || !itsNsId || nsId == itsNsId);
+}
+
 void VrfFollower::lookAt(VrfName const& vrfName) {
   TRACE(8, "for vrf {}", vrfName);
-  if (vrfName != "default" && !vrfName.empty()) handleVrf(vrfName);
+  if (vrfName == "default" || vrfName.empty()) return;
+  try {
+    handleVrf(vrfName);
+  } catch (std::exception const& failure) {
+    TRACE(0, "vrf {} cannot be served: {}", vrfName, failure.what());
+    handleVrfDel(vrfName);
+  }
 }
 
 void VrfFollower::handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old) {

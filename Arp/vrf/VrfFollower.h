@@ -4,17 +4,15 @@
 // names to VRF ids, and the kernel's map from namespaces to their ids. They change in any order. Every change that
 // concerns a VRF ends in one call, handleVrf, also for a VRF that has gone; who derives from this reads there what is
 // true now (vrfNow) and makes it right. The default VRF is not among them.
+//
+// A VRF that cannot be served is traced and taken back whole, and its next change tries again.
 #pragma once
 
 #include <set>
 
-#include "Kuv/StateMachine.h"
-#include "Model/Ip.h"
-#include "Model/KernelNetInfo.h"
-#include "Model/Vrf.h"
+#include "Arp/vrf/VrfManagers.h"
 
 namespace Arp {
-using namespace Model;
 
 class VrfFollower : public Kuv::StateMachine {
  public:
@@ -23,26 +21,28 @@ class VrfFollower : public Kuv::StateMachine {
     Ptr<Vrf::VrfIdMap::NameToIdMapWrapper const> vrfNameToIdMapWrapper;
     Ptr<KernelNetInfo::NsIdMap const> nsIdMap;
   };
+  void lookAt(VrfName const& vrfName);
 
  protected:
   struct VrfNow {
     bool active = false;  // and its namespace can be entered by its name
     NamespaceName ns = {};
-    VrfId vrfId = {};  // the default value: none yet
-    U32 nsId = 0;      // 0: none yet
+    VrfId vrfId = {};                            // the default value: none yet
+    U32 nsId = 0;                                // 0: none yet
+    bool is(VrfManagers const& managers) const;  // what they serve; an id that is missing now says nothing
   };
   explicit VrfFollower(Sources sources) : sources_(std::move(sources)) {}
   void follow();  // the last thing in the derived constructor
   VrfNow vrfNow(VrfName const& vrfName) const;
   virtual void handleVrf(VrfName const& vrfName) = 0;
+  virtual void handleVrfDel(VrfName const& vrfName) = 0;
   virtual void handleNsIdMap(KernelNetInfo::NsEntryKey const& key);
+  void handleVrfNameMap(String const& name);  // something under a VRF's name has changed
 
  private:
   void handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);
   void handleNetworkNamespace(VrfName const& vrfName, NamespaceName const& old);
   void handleNameToIdMap(Ptr<Vrf::VrfIdMap::NameToIdMap> const& old);
-  void handleVrfNameMap(String const& name);
-  void lookAt(VrfName const& vrfName);
 
   Sources const sources_;
   std::set<std::pair<NamespaceName, VrfName>> vrfsOfNs_;

@@ -11,26 +11,27 @@ void VrfManagers::sharedIs(VrfShared shared) {
   shared_.allVrfDir->doVrfAdd(vrf.vrfName, perVrfMounts->kniStatus(), devices);
 }
 
-ManagerInputs VrfManagers::managerInputs(AddressFamily af, U32 nsId) const {
+ManagerInputs VrfManagers::managerInputs(AddressFamily af, U32 id) const {
   auto const devices = shared_.allVrfDir->intfStatusManagerRoot()->intfStatusManager(vrf.ns);
   REQUIRE(devices, "vrf {} is in no namespace of the directory", vrf.vrfName);
   bool const v4 = af == Kovnet::ipv4();
   return {.vrfName = vrf.vrfName,
           .vrfId = vrf.vrfId,
-          .nsId = nsId,
+          .nsId = id,
           .kniRoot = devices->kniRoot(),
           .kniArpStatus = shared_.mounts->kniArpIntfStatus(),
-          .neighborDir = shared_.allVrfDir->arpIntfStatusManagerRoot()->neighborDirIs(nsId),
+          .neighborDir = shared_.allVrfDir->arpIntfStatusManagerRoot()->neighborDirIs(id),
           .deviceIntfStatusDir = devices->deviceIntfStatusDir(),
           .arpQuarm = shared_.mounts->arpQuarm(),
           .attHostAddDispatcher = v4 ? shared_.attHostV4AddDispatcher : shared_.attHostV6AddDispatcher,
           .attHostDelDispatcher = v4 ? shared_.attHostV4DelDispatcher : shared_.attHostV6DelDispatcher};
 }
 
-void VrfManagers::initArpStandbyManager(U32 nsId) {
-  TRACE(8, "vrf {} nsId {}", vrf.vrfName, nsId);
-  if (!arpStatusManager()) arpStatusStandbyManagerIs(managerInputs(Kovnet::ipv4(), nsId));
-  if (!arpIp6StatusManager()) arpIp6StatusStandbyManagerIs(managerInputs(Kovnet::ipv6(), nsId));
+void VrfManagers::initArpStandbyManager(U32 id) {
+  TRACE(8, "vrf {} nsId {}", vrf.vrfName, id);
+  nsIdIs(id);
+  if (!arpStatusManager()) arpStatusStandbyManagerIs(managerInputs(Kovnet::ipv4(), id));
+  if (!arpIp6StatusManager()) arpIp6StatusStandbyManagerIs(managerInputs(Kovnet::ipv6(), id));
 }
 
 namespace {

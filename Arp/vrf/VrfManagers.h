@@ -13,7 +13,7 @@
 
 namespace Arp {
 
-class VrfManagers : public Kuv::Entity {
+class VrfManagers : public Kuv::StateMachine {
  public:
   struct Vrf {
     VrfName vrfName;
@@ -32,6 +32,7 @@ class VrfManagers : public Kuv::Entity {
   void doArpQuarmCleanup();
 
   Ptr<PerVrfMounts> const perVrfMounts;
+  KUV_ATTRIBUTE(std::optional<U32>, nsId)  // of the namespace that the managers serve
   KUV_CHILD(ArpStatusManager, arpStatusManager)
   KUV_CHILD(ArpStatusStandbyManager, arpStatusStandbyManager)
   KUV_CHILD(ArpIp6StatusManager, arpIp6StatusManager)

@@ -21,12 +21,14 @@ void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
   TRACE(8, "vrf {} is active", vrfName);
   if (now.vrfId == VrfId()) return TRACE(8, "vrfNameToId map not yet ready for vrf {}", vrfName);
   if (auto const root = vrfRoot(vrfName)) {
-    bool const sameNs = root->vrf.ns == now.ns && (!root->nsId() || now.nsId == 0 || root->nsId() == now.nsId);
-    if (root->vrf.vrfId == now.vrfId && sameNs) return handleFibReady(vrfName);
+    if (now.is(*root)) {
+      if (!now.nsId) return TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", vrfName, now.ns);
+      return root->handleReadiness(now.nsId, false);
+    }
     TRACE(6, "vrfRoot for vrf {} has previous vrfId {}", vrfName, root->vrf.vrfId);
     handleVrfDel(vrfName);
   }
-  attempt(vrfName, [&] { create(vrfName, now); });
+  create(vrfName, now);
 }
 
 void VrfRootSm::create(VrfName const& vrfName, VrfNow const& now) {
@@ -38,23 +40,6 @@ void VrfRootSm::create(VrfName const& vrfName, VrfNow const& now) {
   shared.inputRoot->makeVrf(vrfName);
   shared.fibReady->vrfIs(vrfName)->readyIs(shared.fibReadyStatus->vrfHas(vrfName));
   if (now.nsId) root->handleReadiness(now.nsId, true);
-}
-
-void VrfRootSm::handleFibReady(VrfName const& vrfName) {
-  auto const root = vrfRoot(vrfName);
-  auto const now = vrfNow(vrfName);
-  if (!root) return TRACE(8, "cannot find vrfRoot for vrf {}", vrfName);
-  if (!now.nsId) return TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", vrfName, now.ns);
-  attempt(vrfName, [&] { root->handleReadiness(now.nsId, false); });
-}
-
-template <class F> void VrfRootSm::attempt(VrfName const& vrfName, F step) {
-  try {
-    step();
-  } catch (std::exception const& failure) {
-    TRACE(0, "vrf {} cannot be served: {}", vrfName, failure.what());
-    handleVrfDel(vrfName);
-  }
 }
 
 void VrfRootSm::handleVrfDel(VrfName const& vrfName) {

@@ -4,8 +4,6 @@
 // id, name or id of its namespace means another VRF: the root goes, and a new one is made. With the VRF go its
 // neighbours, its views and its place in every directory. When only this machine ends, as when the agent does, the VRFs
 // live on: their published neighbours and the state that the next agent finds stay.
-//
-// A creation that fails is undone whole and traced; the VRF's next change tries again.
 #pragma once
 
 #include "Arp/vrf/Root.h"
@@ -22,16 +20,14 @@ class VrfRootSm : public VrfFollower {
   explicit VrfRootSm(Inputs inputs);
 
   void handleVrf(VrfName const& vrfName) override;
-  void handleFibReady(VrfName const& vrfName);  // its routes or its tries have become ready
   void handleVrfCreate(VrfName const& vrfName);
-  void handleVrfDel(VrfName const& vrfName);
+  void handleVrfDel(VrfName const& vrfName) override;
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
 
   KUV_CHILDREN(VrfName, VrfRoot, vrfRoot)
   KUV_MAP(NamespaceName, U32, nsIdMapShadow)  // the namespaces' ids as last seen
 
  private:
-  template <class F> void attempt(VrfName const& vrfName, F step);
   void create(VrfName const& vrfName, VrfNow const& now);
   void handleViewsDel(VrfName const& vrfName);
 };

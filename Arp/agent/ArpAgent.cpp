@@ -1,0 +1,240 @@
+#include "Arp/agent/ArpAgent.h"
+
+#include "Arp/input/InputTrace.h"
+#include "Arp/view/Toggles.h"
+
+namespace Arp {
+
+namespace {
+struct Registered {
+  Registered() { Kuv::typeIs<Agent>(); }
+} const registered;
+
+void openRingFiles(String const& name) {
+  if (std::getenv("BRISKTRACE_DISABLE")) return;
+  Brisktrace::SizeSpec sizes;
+  sizes.fill(128);
+  Brisktrace::initialize(name + (std::getenv("BRISKTRACEDIR") ? "" : "-%d") + ".bk", sizes);
+  Input::doInit();
+}
+}  // namespace
+
+Agent::Agent(String const& name) : CAgent(name) {
+  mountsIs();
+  agentConfigIs();
+  agentRunModeIs();
+  allFecsVrfList4Is();
+  allFecsVrfList6Is();
+  standbyFileConfigIs();
+  standbyFileStatusIs();
+  fibReadyIs();
+  fibReadyStatusIs();
+  inputReadyStatusIs();
+  mnhAggNexthopRequestConfigIs();
+  neighborsPerPrefixIs();
+  nsIdReverseMapIs();
+  startupReadyStatusIs();
+  dynamicNeighborsPerVrfIs();
+  staticNeighborsPerVrfIs();
+  dynamicLinkLocalsPerVrfIs();
+  staticLinkLocalsPerVrfIs();
+  attHostV4AddDispatcherIs();
+  attHostV4DelDispatcherIs();
+  attHostV6AddDispatcherIs();
+  attHostV6DelDispatcherIs();
+  connTrieReadyStatusIs();
+  arpReviewedStatusIs();
+}
+
+void Agent::doInit() {
+  Pelmo::Util::includeShmemInCore();
+  TRACE(1, "");
+  openRingFiles(agentName());
+  timerWheelIs({Kuv::activityManager().clock(), 100, 256, false, 1024});
+  TRACE(1, "Creating Mounts");
+  mounts()->doMount(*this);
+  localEntitiesCreatedIs(true);
+  mounts()->shmemDoMount(getShmemMountGroup());
+}
+
+void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityManager> const&) {
+  TRACE(3, "Completed mounts");
+  if (!CHECK(status == Statehub::mountSuccess_) || !mounts()->entify(entityManager(), getShmemEntityManager())) return;
+  auto const& m = *mounts();
+  VrfManagers::Vrf const vrf{"default", NamespaceName::defaultNamespace(), VrfId(0), getShmemEntityManager()};
+  rootIs({vrf, connTrieReadyStatus(), arpReviewedStatus()->vrfIs(vrf.vrfId)});
+  allVrfDirIs({m.allVrfStatusLocal(), m.intfStatusAll(), m.intfStatusLocalAll(), m.kniArpIntfStatus(), m.kniNsIdMap(),
+               nsIdReverseMap()});
+  inputRootIs({.arpInputConfig = m.arpInputConfig(),
+               .arpInputConfigLocal = m.arpInputConfigLocal(),
+               .arpInputStatus = m.arpInputStatus(),
+               .proxyInputConfig = m.proxyInputConfig(),
+               .l3IntfStatus = m.l3IntfStatusDir(),
+               .neighborResolutionSourceRoot = m.neighborResolutionSourceRoot(),
+               .neighborResolutionInputConfig = m.neighborResolutionInputConfig(),
+               .readyStatus = inputReadyStatus()});
+  arpTableSizeSmIs({m.arpHardwareStatus(), arpTableSizeConst, m.allVrfStatusLocal()});
+  redundancySmIs({redundancyStatus(), agentRunMode()});
+  auto const running = arpAgentSm();
+  arpAgentSmIs({.agent = this,
+                .agentRunMode = agentRunMode(),
+                .redundancyStatus = redundancyStatus(),
+                .inputReadyStatus = inputReadyStatus(),
+                .fibReadyStatus = fibReadyStatus(),
+                .fibReady = fibReady(),
+                .connTrieReadyStatus = connTrieReadyStatus(),
+                .startupReadyStatus = startupReadyStatus(),
+                .scheduler = taskScheduler(),
+                .routingFibReady = m.routingFibReady(),
+                .agentLibShowDebug = m.agentLibShowDebug()});
+  if (arpAgentSm() == running) running->handleAgentRunMode();  // what was exchanged gets new readers
+}
+
+void Agent::handleRedundancyStatus() {
+  TRACE(8, "");
+  auto const mode = redundancyStatus()->mode();
+  bool const told = isBuilt() || mode == 3 || mode == 5;  // the supervisor has said once that it works
+  if (!localEntitiesCreated() || !told) return;
+  if (!toggleArpFibRefactorEnabled()) return TRACE(0, "no neighbours are served: ArpFibRefactor is off");
+  if (standbyMode() != agentRunMode()->isStandby()) {
+    vrfRootSmDel();
+    arpCommonDataSmDel();
+    arpKernelIntfSmDel();
+    arpCommonDataDel();
+  }
+  arpCommonDataIs();
+  reconcileSmIs({agentRunMode(), {}});
+  agentRunMode()->isStandby() ? buildStandby() : buildActive();
+}
+
+void Agent::buildStandby() {
+  TRACE(3, "handling 'standby' redundancy mode in SSO");
+  arpCommonDataSmIs({shared()});
+  arpKernelIntfSmIs({.procSetting = StandbyProcSetting(),
+                     .arpCommonData = arpCommonData(),
+                     .allVrfStatusLocal = mounts()->allVrfStatusLocal(),
+                     .arpConfig = nullptr,
+                     .clock = Kuv::activityManager().clock()});
+  standbyModeIs(true);
+}
+
+void Agent::buildActive() {
+  TRACE(3, "running as 'active'");
+  auto const& m = *mounts();
+  fibReady()->shouldWaitIs(true);
+  ipIntfConfigSmIs({m.ipConfig()});
+  ipIntfStatusSmIs({m.ipStatus()});
+  ip6IntfStatusSmIs({m.ip6Status(), m.routerAdvtStatus()});
+
+  auto const all = shared();
+  inputRoot()->makeVrf("default");
+  root()->sharedIs(all);
+  root()->arpEventMonSmIs({m.arpQuarm(), m.vrfIdMap()});
+  arpKernelIntfSmIs({.procSetting = ActiveProcSetting(),
+                     .arpCommonData = arpCommonData(),
+                     .allVrfStatusLocal = m.allVrfStatusLocal(),
+                     .arpConfig = m.arpConfig(),
+                     .clock = Kuv::activityManager().clock()});
+
+  auto const stages = bootStagesHelperIs({.stageClass = "bootStageClass",
+                                          .progress = m.zduBootProgress(),
+                                          .config = m.zduBootAgentConfig(),
+                                          .agent = this});
+  stages->setInstanceCompletionStatusDir(m.zduBootCompletionStatus());
+  stages->agentStatusIs(m.zduBootAgentStatus());
+  stages->waitForStage("NetworkAgent");
+
+  vrfRootSmIs({all});
+  fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
+  startDefaultVrf();
+  standbyModeIs(false);
+}
+
+void Agent::handleVrfReady(VrfName const& vrfName) {
+  if (!isBuilt()) return;
+  if (vrfName == "default") return startDefaultVrf();
+  if (auto const vrfs = vrfRootSm()) vrfs->lookAt(vrfName);
+}
+
+void Agent::startDefaultVrf() {
+  try {
+    root()->handleReadiness(0, true);
+  } catch (std::exception const& failure) {  // the other VRFs do not depend on it
+    TRACE(0, "vrf default cannot be served: {}", failure.what());
+  }
+}
+
+// Once the supervisor has taken over, the neighbours are only as fresh as the standby's kernel had them.
+void Agent::handleStandbyMode() {
+  TRACE(8, "standby mode is {}", standbyMode());
+  if (!standbyMode() && arpCommonData()) arpCommonData()->triggerArpRefreshInc();
+}
+
+VrfShared Agent::shared() {
+  return {.callers = this,
+          .mounts = mounts(),
+          .exchanges = mounts()->exchanges(),
+          .shmemEm = getShmemEntityManager(),
+          .taskScheduler = taskScheduler(),
+          .clock = Kuv::activityManager().clock(),
+          .arpCommonData = arpCommonData(),
+          .allVrfDir = allVrfDir(),
+          .inputRoot = inputRoot(),
+          .ipIntfConfigSm = ipIntfConfigSm(),
+          .ipIntfStatusSm = ipIntfStatusSm(),
+          .ip6IntfStatusSm = ip6IntfStatusSm(),
+          .fibReadyStatus = fibReadyStatus(),
+          .fibReady = fibReady(),
+          .connTrieReadyStatus = connTrieReadyStatus(),
+          .arpReviewedStatus = arpReviewedStatus(),
+          .reconcileSm = reconcileSm(),
+          .dynamicNeighborsPerVrf = dynamicNeighborsPerVrf(),
+          .staticNeighborsPerVrf = staticNeighborsPerVrf(),
+          .dynamicLinkLocalsPerVrf = dynamicLinkLocalsPerVrf(),
+          .staticLinkLocalsPerVrf = staticLinkLocalsPerVrf(),
+          .attHostV4AddDispatcher = attHostV4AddDispatcher(),
+          .attHostV4DelDispatcher = attHostV4DelDispatcher(),
+          .attHostV6AddDispatcher = attHostV6AddDispatcher(),
+          .attHostV6DelDispatcher = attHostV6DelDispatcher()};
+}
+
+void Agent::doStage(String const& stageClass, String const& stage) {
+  TRACE(8, "stageClass is {} stage is {}", stageClass, stage);
+  if (stageClass == "bootStageClass") bootStagesHelper()->doStageComplete(stage);
+}
+
+// The VRFs end first, while everything that they read is whole.
+void Agent::doCleanup() {
+  TRACE(8, "");
+  vrfRootSmDel();
+  arpCommonDataSmDel();
+  rootDel();
+  allVrfDirDel();
+  arpKernelIntfSmDel();
+  arpAgentSmDel();
+  startupReadyStatusDel();
+  redundancySmDel();
+  neighborsPerPrefix()->vrfAddrSetDel(VrfId(0));
+  reconcileSmDel();
+  inputRootDel();
+  inputReadyStatusDel();
+  nsIdReverseMapDel();
+  fibReadyStatusDel();
+  fibReadyDel();
+  connTrieReadyStatusDel();
+  standbyFileStatusDel();
+  standbyFileConfigDel();
+  agentRunModeDel();
+  agentConfigDel();
+  mountsDel();
+  dynamicNeighborsPerVrfDel();
+  staticNeighborsPerVrfDel();
+  dynamicLinkLocalsPerVrfDel();
+  staticLinkLocalsPerVrfDel();
+  attHostV4AddDispatcherDel();
+  attHostV4DelDispatcherDel();
+  attHostV6AddDispatcherDel();
+  attHostV6DelDispatcherDel();
+}
+
+}  // namespace Arp

@@ -1,0 +1,99 @@
+// The agent: what exists once, and the order in which it comes to life.
+//
+//   doInit               names the paths and tables that the agent needs (Mounts.h)
+//   doMountsComplete     they are there: the default VRF's root, the directory of VRFs, the input pipeline, and the two
+//                        machines that decide when the rest is built: RedundancySm and ArpAgentSm
+//   handleRedundancyStatus   the build. A standby mirrors the kernel's neighbours of every VRF (ArpCommonDataSm.h); the
+//                        active agent serves them (Root.h, VrfRootSm.h)
+//   doCleanup            the agent ends, the VRFs live on: what is published stays for the next agent
+//
+// A build may come again, when the supervisor takes over or when something that the agent reads was exchanged. What
+// has the same inputs then goes on as it is.
+//
+// To follow one neighbour: the kernel's neighbours and the configured ones (Arp/input) meet in its VRF's managers
+// (Arp/manager), which write the neighbour table, "arp/status".
+#pragma once
+
+#include "Arp/agent/ArpAgentSm.h"
+#include "Arp/agent/RedundancySm.h"
+#include "Arp/kernel/ArpKernelIntfSm.h"
+#include "Arp/kernel/ArpTableSizeSm.h"
+#include "Arp/view/AddrSet.h"
+#include "Arp/view/ClientNexthop.h"
+#include "Arp/vrf/ArpCommonDataSm.h"
+#include "Arp/vrf/VrfRootSm.h"
+#include "Stage/Stage.h"
+
+namespace Arp {
+
+class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
+ public:
+  explicit Agent(String const& name = "Arp");
+
+  void doInit() override;
+  void doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityManager> const& manager) override;
+  void doStage(String const& stageClass, String const& stage) override;
+  void doCleanup() override;
+
+  void handleRedundancyStatus();
+  bool isBuilt() const { return arpCommonData() != nullptr; }
+  void handleVrfReady(VrfName const& vrfName);  // its routes or a trie of them have come
+  void handleStandbyMode();
+  Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const&) override { return kernelNetlinkCallerV4; }
+  Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV6(NamespaceName const&) override { return kernelNetlinkCallerV6; }
+
+  KUV_CHILD(Mounts, mounts)
+  KUV_CHILD(AllFecsVrfList, allFecsVrfList4)
+  KUV_CHILD(AllFecsVrfList, allFecsVrfList6)
+  KUV_CHILD(AgentConfig, agentConfig)
+  KUV_CHILD(AgentRunMode, agentRunMode)
+  KUV_CHILD(AllVrfDir, allVrfDir)
+  KUV_CHILD(FibReadyStatus, fibReadyStatus)
+  KUV_CHILD(FibReady, fibReady)
+  KUV_CHILD(ReadyStatus, inputReadyStatus)
+  KUV_CHILD(TrieReadyStatus, connTrieReadyStatus)
+  KUV_CHILD(ArpReviewedStatus, arpReviewedStatus)
+  KUV_CHILD(AggNexthopRequestConfig, mnhAggNexthopRequestConfig)
+  KUV_CHILD(AllVrfsAddrSet, neighborsPerPrefix)
+  KUV_CHILD(KernelNetInfo::NsIdReverseMap, nsIdReverseMap)
+  KUV_CHILD(ReadyStatus, startupReadyStatus)
+  KUV_CHILD(AllVrfsPrefixSet, dynamicNeighborsPerVrf)
+  KUV_CHILD(AllVrfsPrefixSet, staticNeighborsPerVrf)
+  KUV_CHILD(AllVrfsLinkLocal, dynamicLinkLocalsPerVrf)
+  KUV_CHILD(AllVrfsLinkLocal, staticLinkLocalsPerVrf)
+  KUV_CHILD(DispatchAttachedHost, attHostV4AddDispatcher)
+  KUV_CHILD(DispatchAttachedHost, attHostV4DelDispatcher)
+  KUV_CHILD(DispatchAttachedHost, attHostV6AddDispatcher)
+  KUV_CHILD(DispatchAttachedHost, attHostV6DelDispatcher)
+  KUV_CHILD(Root, root)
+  KUV_CHILD(VrfRootSm, vrfRootSm)
+  KUV_CHILD(ArpAgentSm, arpAgentSm)
+  KUV_CHILD(ArpKernel::ArpKernelIntfSm, arpKernelIntfSm)
+  KUV_CHILD(File::Config, standbyFileConfig)
+  KUV_CHILD(File::Status, standbyFileStatus)
+  KUV_CHILD(ArpCommonData::ArpCommonDataSm, arpCommonDataSm)
+  KUV_CHILD(CommonData, arpCommonData)
+  KUV_CHILD(RedundancySm, redundancySm)
+  KUV_CHILD(Input::Root, inputRoot)
+  KUV_CHILD(IpIntfConfigSm, ipIntfConfigSm)
+  KUV_CHILD(IpIntfStatusSm, ipIntfStatusSm)
+  KUV_CHILD(Ip6IntfStatusSm, ip6IntfStatusSm)
+  KUV_CHILD(AgentBase::StagesHelper, bootStagesHelper)
+  KUV_CHILD(Kovkit::TimerWheel, timerWheel)
+  KUV_CHILD(ReconcileSm, reconcileSm)
+  KUV_ATTRIBUTE(bool, standbyMode)  // the latest build was a standby's
+  KUV_CHILD(ArpKernel::ArpTableSizeSm, arpTableSizeSm)
+  ArpKernel::ArpTableSizeConst const arpTableSizeConst = {};
+  Ptr<KernelNetlinkCallerV4> const kernelNetlinkCallerV4 = Pelmo::make<KernelNetlinkCallerV4>();
+  Ptr<KernelNetlinkCallerV6> const kernelNetlinkCallerV6 = Pelmo::make<KernelNetlinkCallerV6>();
+
+ private:
+  void buildStandby();
+  void buildActive();
+  void startDefaultVrf();
+  VrfShared shared();
+
+  Kuv::Watch const standby_ = standbyModeChanged().watch([this] { handleStandbyMode(); });
+};
+
+}  // namespace Arp

@@ -1,0 +1,33 @@
+// Turns the supervisor's redundancy status into the run mode of the agent.
+//
+//   protocol 0 to 2             the switch has no standby: the agent is active whatever the mode is
+//   protocol 3, stateful        mode 5 makes it active, mode 3 a standby; there is no way back from active to standby
+//
+// The machine is handed new inputs while it lives, so that the run mode of a running agent stands; only the machine's
+// end makes the mode unknown again.
+#pragma once
+
+#include "Arp/agent/AgentRunMode.h"
+#include "Kuv/StateMachine.h"
+#include "Stage/Entities.h"
+
+namespace Arp {
+
+class RedundancySm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Kuv::Ptr<Redundancy::RedundancyStatus const> redundancyStatus;
+    Kuv::Ptr<AgentRunMode> agentRunMode;
+    bool operator==(Inputs const&) const = default;
+  } in;
+  explicit RedundancySm(Inputs inputs);
+  void inputsIs(Inputs inputs);
+  void handleRedundancyMode();
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"RedundancySm"};
+  void handleDestruction() override;
+  void follow();
+};
+
+}  // namespace Arp

@@ -41,17 +41,20 @@ template <class Condition> bool eventually(Condition holds, std::chrono::millise
 }
 
 struct Namespace {
-  String const name;
+  String const name;  // "default": the one in which the program runs
 
-  explicit Namespace(String name) : name(std::move(name)) { Net::ip("netns add " + this->name); }
+  explicit Namespace(String name) : name(std::move(name)) {
+    if (!isOwn()) Net::ip("netns add " + this->name);
+  }
   Namespace(Namespace const&) = delete;
   ~Namespace() {
     try {
-      Net::ip("netns delete " + name);
+      if (!isOwn()) Net::ip("netns delete " + name);
     } catch (std::runtime_error const&) {  // the test has done so
     }
   }
-  String ip(String const& arguments) const { return Net::ip("-n " + name + " " + arguments); }
+  bool isOwn() const { return name == Kovnet::DEFAULT_NS; }
+  String ip(String const& arguments) const { return Net::ip((isOwn() ? "" : "-n " + name + " ") + arguments); }
   unsigned ifIndex(String const& device) const {
     Kovnet::InNetNs const inside(name.c_str());
     return inside ? if_nametoindex(device.c_str()) : 0;

@@ -1,0 +1,50 @@
+// How the agent comes to life, and each VRF with its routes.
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
+
+struct Start : testing::Test {
+  Switch sw;
+  String dump() { return ::Agent::agentCommandRequestDirSm()->run("dumpState", ""); }
+};
+
+TEST_F(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
+  sw.vrfIs("blue");
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.port("blue", "Ethernet2", "10.0.2.1/24");
+  sw.start();
+  EXPECT_EQ(dump(), "");
+  sw.pass(0);
+  EXPECT_NE(dump().find("agentRunMode"), String::npos);
+  sw.configure("Ethernet1", "10.0.1.7", mac7);
+  sw.configure("Ethernet2", "10.0.2.7", mac7);
+  sw.learn("blue", "10.0.2.2", "Ethernet2", mac2);
+  ASSERT_TRUE(sw.shows({"default 10.0.1.7 Ethernet1 " + mac7 + " static", "blue 10.0.2.7 Ethernet2 " + mac7 + " static",
+                        "blue 10.0.2.2 Ethernet2 " + mac2 + " learned"}));
+  EXPECT_TRUE(sw.inKernel("default", "10.0.1.7", mac7 + " PERMANENT"));
+  EXPECT_TRUE(sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"));
+  auto const state = dump();
+  EXPECT_NE(state.find("10.0.1.7"), String::npos);
+  EXPECT_NE(state.find("blue"), String::npos);
+}
+
+TEST_F(Start, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored) {
+  sw.fibReadyIs("default", false);
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.configure("Ethernet1", "10.0.1.7", mac7);
+  sw.learn("default", "10.0.1.2", "Ethernet1", mac2);
+  sw.start();
+  ASSERT_TRUE(sw.shows({"default 10.0.1.2 Ethernet1 " + mac2 + " learned"}));
+  sw.pass(5);
+  EXPECT_FALSE(sw.inKernel("default", "10.0.1.7", mac7));
+  sw.fibReadyIs("default", true);
+  ASSERT_TRUE(
+      sw.shows({"default 10.0.1.2 Ethernet1 " + mac2 + " learned", "default 10.0.1.7 Ethernet1 " + mac7 + " static"}));
+  EXPECT_TRUE(sw.inKernel("default", "10.0.1.7", mac7 + " PERMANENT"));
+  EXPECT_EQ(sw.left, Lines());
+}
+
+}  // namespace
+}  // namespace Arp

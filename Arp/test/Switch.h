@@ -1,0 +1,145 @@
+// A switch for tests of the whole agent: VRFs with ports, a host beside each, and an agent that starts and ends.
+//
+//   Switch sw;
+//   sw.vrfIs("blue");
+//   sw.port("blue", "Ethernet2", "10.0.2.1/24");
+//   sw.configure("Ethernet2", "10.0.2.7", "02:00:00:00:00:07");
+//   sw.start();
+//   EXPECT_TRUE(sw.shows({"blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 static"}));
+//
+// Kernel, tables and state database are real and outlive the agent. Time is the tests' own: it moves a little with
+// every look of comes(), and by pass(). What leaves the neighbour table even for a moment is in `left`.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "AgentBase/Log.h"
+#include "Arp/agent/ArpAgent.h"
+#include "KernelMirror/KernelMirror.h"
+#include "Kovnet/test/Net.h"
+
+namespace Arp {
+
+using Lines = std::vector<String>;
+
+struct Switch {
+  Switch() {
+    Kuv::activityManager().clock()->nowIs(1000);
+    services.sharedMemory->clear();
+    table = mounted<Table::Status>("arp/status");
+    vrfIds = mounted<Vrf::VrfIdMap::Status>("vrf/vrfIdMapStatus");
+    watches.push_back(table->arpEntryChanged().watch([this](Table::ArpKey const& key) {
+      if (!table->arpEntryHas(key)) left.push_back(name(key));
+    }));
+    watches.push_back(table->neighborEntryChanged().watch([this](Table::ArpKey const& key) {
+      if (!table->neighborEntryHas(key)) left.push_back(name(key));
+    }));
+    EventMon_Arp::outputIs([this](std::string_view line) { records.emplace_back(line); });
+    namespaceIs("hosts");
+    vrfIs("default");
+    mirror = Pelmo::make<KernelMirror>(services);
+  }
+  ~Switch() {
+    agent = nullptr;
+    runner = nullptr;
+    mirror = nullptr;
+    EventMon_Arp::outputIs(nullptr);
+    Kuv::activityManager().clock()->nowIs(0);
+    AgentBase::Services::current() = {};
+  }
+
+  // ---- the agent
+  void start(Ptr<Agent> other = nullptr) {
+    agent = other ? other : Pelmo::make<Agent>();
+    runner = Pelmo::make<AgentBase::Runner>(agent);
+  }
+  void stop() {
+    agent = nullptr;
+    runner = nullptr;
+  }
+  void supervisor(U32 protocol, U8 mode) {
+    auto const status = at<Redundancy::RedundancyStatus>("redundancy/status");
+    status->protocolIs(protocol);
+    status->modeIs(mode);
+  }
+
+  // ---- the switch
+  void vrfIs(VrfName const& vrf) {
+    namespaceIs(vrf);
+    auto const status = vrfs()->vrfIs(vrf);
+    status->networkNamespaceIs(NamespaceName(vrf));
+    status->stateIs(Ip::active);
+  }
+  void vrfDel(VrfName const& vrf) { vrfs()->vrfDel(vrf); }
+  void namespaceIs(VrfName const& ns) {
+    if (!namespaces.count(ns)) namespaces.emplace(ns, std::make_unique<Net::Namespace>(String(ns)));
+  }
+  // The other end is the host "to<device>" in the namespace "hosts".
+  Net::Port port(VrfName const& vrf, String const& device, String const& address) {
+    return Net::cable({in(vrf), device, address}, {in("hosts"), "to" + device}).first;
+  }
+  Net::Namespace const& in(VrfName const& ns) const { return *namespaces.at(ns); }
+  void learn(VrfName const& vrf, String const& addr, String const& device, String const& mac) {
+    in(vrf).ip("neigh replace " + addr + " lladdr " + mac + " dev " + device + " nud reachable");
+  }
+  void configure(String const& device, String const& addr, String const& mac) {
+    auto const intf = at<Lib::NeighborResolution::Config::SourceRoot>("arp/neighborResolution/config/cli")
+                          ->interfaceIs(IntfId(device));
+    IpGenAddr const address(addr);
+    address.isV4() ? intf->v4NeighborIs(address, EthAddr(mac)) : intf->v6NeighborIs(address, EthAddr(mac));
+  }
+  void fibReadyIs(VrfName const& vrf, bool ready) {
+    auto const status = Pelmo::make<TormelReady::FibReady>();
+    status->vrfReadyIs(ready);
+    at<Kuv::Dir>(Cell::path("routing/fibReady", 0))->entityPtrIs(vrf, status);
+  }
+
+  // ---- what came of it
+  Lines shown() const {  // "blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 static", in order; or "... learned"
+    Lines lines;
+    for (auto const* rows : {&table->arpEntry_, &table->neighborEntry_}) {
+      for (auto const& [key, entry] : rows->walk())
+        lines.push_back(Kuv::format("{} {} {}", name(key), entry.ethAddr, entry.isStatic ? "static" : "learned"));
+    }
+    std::sort(lines.begin(), lines.end());
+    return lines;
+  }
+  template <class Condition> bool comes(Condition holds) {
+    return Net::eventually([&] {
+      pass(0.01);
+      return holds();
+    });
+  }
+  void pass(Kuv::Seconds time) { Kuv::activityManager().pass(time); }
+  bool shows(Lines wanted) {
+    std::sort(wanted.begin(), wanted.end());
+    if (comes([&] { return shown() == wanted; })) return true;
+    ADD_FAILURE() << testing::PrintToString(shown());
+    return false;
+  }
+  bool inKernel(VrfName const& vrf, String const& addr, String const& text) const {
+    return in(vrf).ip("neigh show " + addr).find(text) != String::npos;
+  }
+
+  template <class T> Ptr<T> at(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
+  Ptr<Ip::AllVrfStatusLocal> vrfs() { return at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)); }
+  template <class T> Ptr<T> mounted(String const& path) {  // a table, writable
+    services.sharedMemory->doMount(path, Kuv::typeName<T>(), {true, {}});
+    return boost::static_pointer_cast<T>(services.sharedMemory->getEntity(path));
+  }
+  String name(Table::ArpKey const& key) const {  // "blue 10.0.2.7 Ethernet2"
+    return Kuv::format("{} {} {}", vrfIds->vrf(key.vrfId).vrfName, key.addr, key.intfId);
+  }
+
+  AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
+  std::map<VrfName, std::unique_ptr<Net::Namespace>> namespaces;
+  Ptr<Table::Status> table;
+  Ptr<Vrf::VrfIdMap::Status> vrfIds;
+  Ptr<KernelMirror> mirror;
+  Ptr<Agent> agent;
+  Ptr<AgentBase::Runner> runner;
+  Lines records, left;
+  std::vector<Kuv::Watch> watches;
+};
+
+}  // namespace Arp

@@ -1,14 +1,12 @@
 // Work in slices: tasks, backlogs, codefs, table walks and wheel timers, all made of runs (Kovkit/Run.h).
 //
-//   Task         a named run. Its owner watches taskRun and does there what is to be done, asks taskShouldYield() after
-//   each
-//                item, and schedules the task again while something is left.
+//   Task         a named run. Its owner watches taskRun and does there what is to be done, asks taskShouldYield()
+//                after each item, and schedules the task again while something is left.
 //   TaskBacklog  a set of keys that a task works through, each once, however often it is interrupted.
 //   CodefBase    a machine with work that is cut by time: one slice a turn while items are left.
 //   WalkSmBase   a machine that walks a table on a task of its own. A walk is scheduled, asked whether it may start,
-//   walks in
-//                as many slices as it takes, and is finished; asked for again meanwhile, it begins once more after its
-//                end.
+//                walks in as many slices as it takes, and is finished; asked for again meanwhile, it begins once more
+//                after its end.
 //   TimerWheel   timers that come on whole steps, so that thousands of them cost one step's work at a time.
 #pragma once
 

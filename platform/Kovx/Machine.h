@@ -6,8 +6,7 @@
 // makes the entities on the way, taking it out takes along those that are left empty. All decisions stand in the steps,
 // in plain C++, and a step may be called again for what it has done already:
 //
-//   SourceRootMergeSm::SourceRootMergeSm(Inputs inputs) : Machine("SourceRootMergeSm", asynchronous, inputs.control),
-//   ... {
+//   SourceRootMergeSm::SourceRootMergeSm(Inputs inputs) : Machine("SourceRootMergeSm", asynchronous, inputs.control) {
 //     queued("v4InputStream", from("input", in.input, source, vrf, ipv4), &SourceRootMergeSm::eventToGenInputStream);
 //     v4 = into("outputV4", in.outputV4, vrf, afEntry);
 //     start();
@@ -22,8 +21,7 @@
 //   reporting    it reports every value that is there, as old and new value; from here on changes reach the steps
 //   catching up  the queues work off what the report has put into them
 //   settling     an output that held entries from an earlier run loses those that the machine did not produce, then
-//   gets
-//                those that it did. Until then it has stayed as it was, so that no right entry ever leaves it
+//                gets those that it did. Until then it has stayed as it was, so that no right entry ever leaves it
 //   ready        for good; changes keep flowing
 // All of it is work in slices, on tasks. Switched off or gone, a machine calls no step any more, and its outputs stay.
 //

@@ -8,8 +8,8 @@
 //   KUV_MAP(Key, Value, x, .key)    also xIs(value), filed under its own key
 //   KUV_SET(Type, x)                x() to walk, xHas(member), xIs(member), xDel(member), xDelAll()
 //   KUV_CHILD(Type, x)              x(), xIs(inputs), xDel(): an entity that this one owns
-//   KUV_CHILDREN(Key, Type, x)      x() to walk, x(key), xHas(key), xIs(key, inputs), xIs(key, child), xDel(key),
-//   xDelAll() KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
+//   KUV_CHILDREN(Key, Type, x)      the same with owned entities: xIs(key, inputs), xIs(key, child), the rest as a map
+//   KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
 //
 // A setter stores, calls every watcher (xChanged, with the key and the old value), then returns; what does not change
 // anything tells nobody. A look-up gives a copy, and the default value for what is absent. A walk goes in the order of

@@ -64,11 +64,12 @@ struct Switch {
   }
 
   // ---- the switch
-  void vrfIs(VrfName const& vrf) {
+  void vrfIs(VrfName const& vrf) {  // and the mirror knows it
     namespaceIs(vrf);
     auto const status = vrfs()->vrfIs(vrf);
     status->networkNamespaceIs(NamespaceName(vrf));
     status->stateIs(Ip::active);
+    if (mirror) pass(1);
   }
   void vrfDel(VrfName const& vrf) { vrfs()->vrfDel(vrf); }
   void namespaceIs(VrfName const& ns) {

@@ -1,0 +1,205 @@
+// VRFs that come, change and go while the agent runs.
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
+
+// Blue has Ethernet2 with a learned and a configured neighbour of each family, and so has red with Ethernet3.
+struct Vrfs : testing::Test {
+  Switch sw;
+  Vrfs() {
+    for (VrfName const& vrf : {VrfName("red"), VrfName("blue")}) {
+      sw.vrfIs(vrf);
+      fill(vrf);
+    }
+  }
+  static String device(VrfName const& vrf) { return vrf == "red" ? "Ethernet3" : "Ethernet2"; }
+  void fill(VrfName const& vrf) {
+    auto const port = device(vrf);
+    sw.port(vrf, port, "10.0.2.1/24 2001:db8::1/64");
+    sw.learn(vrf, "10.0.2.2", port, mac2);
+    sw.learn(vrf, "2001:db8::2", port, mac2);
+    sw.configure(port, "10.0.2.7", mac7);
+    sw.configure(port, "fe80::7", mac7);
+  }
+  static Lines learned(VrfName const& vrf) {
+    auto const start = String(vrf) + " ", port = " " + device(vrf) + " ";
+    return {start + "10.0.2.2" + port + mac2 + " learned", start + "2001:db8::2" + port + mac2 + " learned"};
+  }
+  static Lines all(VrfName const& vrf) {
+    auto lines = learned(vrf);
+    auto const start = String(vrf) + " ", port = " " + device(vrf) + " ";
+    lines.push_back(start + "10.0.2.7" + port + mac7 + " static");
+    lines.push_back(start + "fe80::7" + port + mac7 + " static");
+    return lines;
+  }
+  static Lines both(Lines lines, Lines const& more) {
+    lines.insert(lines.end(), more.begin(), more.end());
+    return lines;
+  }
+  bool shows(Lines const& blue) { return sw.shows(both(all("red"), blue)); }
+  // The kernel ends a namespace, and with it the cable to the host, when nobody holds it any more.
+  bool endsBlue() {
+    sw.namespaces.erase("blue");
+    return sw.comes([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; });
+  }
+  Ptr<VrfRoot> blue() { return sw.agent->vrfRootSm() ? sw.agent->vrfRootSm()->vrfRoot("blue") : nullptr; }
+  Ptr<Vrf::VrfIdMap::NameToIdMap> names() {
+    return sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
+  }
+  Ptr<KernelNetInfo::NsIdMap> const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
+};
+
+TEST_F(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
+  auto const vrfId = names()->vrfNameToId("blue");
+  auto const ns = namespaces->nsMap({"blue"});
+  auto const status = sw.vrfs()->vrf("blue");
+  struct Part {
+    char const* name;
+    std::function<void(bool there)> is;
+  };
+  std::vector<Part> parts{
+      {"state", [&](bool there) { status->stateIs(there ? Ip::active : decltype(status->state())()); }},
+      {"VRF id",
+       [&](bool there) { there ? names()->vrfNameToIdIs("blue", vrfId) : void(names()->vrfNameToIdDel("blue")); }},
+      {"namespace id", [&](bool there) { there ? void(namespaces->nsMapIs(ns)) : void(namespaces->nsMapDel(ns.key)); }},
+      {"routes", [&](bool there) { sw.fibReadyIs("blue", there); }}};
+  for (auto const& part : parts) part.is(false);
+  sw.start();
+  ASSERT_TRUE(shows({}));
+
+  std::vector<int> order{0, 1, 2, 3};
+  do {
+    std::set<String> there;
+    String text;
+    for (int const i : order) {
+      EXPECT_FALSE(blue() && !there.count("VRF id")) << text;
+      parts[i].is(true);
+      there.insert(parts[i].name);
+      text += String(parts[i].name) + ", ";
+      SCOPED_TRACE(text);
+      sw.pass(0.1);
+      if (there.size() == 3 && !there.count("routes")) {
+        // The kernel's neighbours are mirrored meanwhile, but not for a namespace that came last.
+        ASSERT_TRUE(shows(i == 2 ? Lines() : learned("blue")));
+      }
+    }
+    SCOPED_TRACE(text);
+    ASSERT_TRUE(shows(all("blue")));
+    EXPECT_TRUE(blue()->arpStatusManager() && blue()->arpIp6StatusManager());
+    EXPECT_FALSE(blue()->arpStatusStandbyManager() || blue()->arpIp6StatusStandbyManager());
+    for (auto const& part : parts) part.is(false);
+    ASSERT_TRUE(shows({}));
+    sw.in("blue").ip("neigh del 10.0.2.7 dev Ethernet2");
+    sw.in("blue").ip("neigh del fe80::7 dev Ethernet2");
+  } while (std::next_permutation(order.begin(), order.end()));
+}
+
+TEST_F(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
+  auto const pending = [&] {
+    auto const& tracker = *sw.agent->reconcileSm();
+    return tracker.restartingVrfV4().size() + tracker.restartingVrfV6().size();
+  };
+  sw.fibReadyIs("blue", false);
+  sw.start();
+  enum { waiting, inReview, settled };
+  for (int const when : {waiting, inReview, settled}) {
+    SCOPED_TRACE(when);
+    ASSERT_TRUE(shows(when == waiting ? learned("blue") : all("blue")));
+    if (when == inReview) {
+      auto const status = sw.vrfs()->vrf("blue");
+      status->stateIs({});
+      ASSERT_TRUE(shows({}));
+      status->stateIs(Ip::active);
+      EXPECT_EQ(pending(), 2u);
+    }
+    sw.vrfDel("blue");
+    ASSERT_TRUE(shows({}));
+    EXPECT_EQ(pending(), 0u);
+    ASSERT_TRUE(endsBlue());
+    sw.vrfIs("blue");
+    fill("blue");
+  }
+  ASSERT_TRUE(shows(all("blue")));
+  EXPECT_EQ(std::count_if(sw.left.begin(), sw.left.end(), [](auto const& line) { return line.find("red") == 0; }), 0);
+}
+
+TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
+  sw.start();
+  ASSERT_TRUE(shows(all("blue")));
+
+  sw.vrfIds->vrfIs({77, "blue"});
+  names()->vrfNameToIdIs("blue", 77);
+  ASSERT_TRUE(shows(all("blue")));
+  EXPECT_EQ(blue()->vrf.vrfId, VrfId(77));
+
+  sw.namespaces.erase("blue");
+  sw.in("hosts").ip("link del toEthernet2");
+  sw.namespaceIs("blue");
+  fill("blue");
+  ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"); }));
+  ASSERT_TRUE(shows(all("blue")));
+
+  sw.namespaceIs("green");
+  sw.port("green", "Ethernet4", "10.0.4.1/24");
+  sw.learn("green", "10.0.4.2", "Ethernet4", mac2);
+  sw.vrfs()->vrf("blue")->networkNamespaceIs("green");
+  ASSERT_TRUE(shows({"blue 10.0.4.2 Ethernet4 " + mac2 + " learned"}));
+}
+
+TEST_F(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
+  sw.start();
+  ASSERT_TRUE(shows(all("blue")));
+  auto const managers = std::pair(blue()->arpStatusManager(), blue()->arpIp6StatusManager());
+  for (bool const ready : {false, true}) {
+    sw.fibReadyIs("blue", ready);
+    ASSERT_TRUE(sw.comes([&] { return sw.agent->fibReady()->vrf("blue")->ready() == ready; }));
+    sw.pass(60);
+  }
+  EXPECT_EQ(managers, std::pair(blue()->arpStatusManager(), blue()->arpIp6StatusManager()));
+  EXPECT_EQ(sw.left, Lines());
+}
+
+TEST_F(Vrfs, BadNamesHarmNobody) {
+  names()->vrfNameToIdIs(String(101, 'x'), 9);
+  for (char const* const ns : {"../x", "a/b", "nothing", ""}) {
+    auto const name = VrfName("odd" + String(1, 'a' + sw.vrfs()->vrf().size()));
+    sw.vrfs()->vrfIs(name)->networkNamespaceIs(NamespaceName(ns));
+    sw.vrfs()->vrf(name)->stateIs(Ip::active);
+    names()->vrfNameToIdIs(name, 20 + sw.vrfs()->vrf().size());
+  }
+  namespaces->nsMapIs({{"nothing"}, 0});
+  sw.start();
+  ASSERT_TRUE(shows(all("blue")));
+}
+
+TEST_F(Vrfs, AFailedStartIsTakenBackAndTriedAgain) {
+  struct Failing : Agent {
+    int failures = 1;
+    Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) override {
+      if (ns == "blue" && failures-- > 0) throw std::runtime_error("no caller");
+      return Agent::getKernelNetlinkCallerV4(ns);
+    }
+  };
+  auto const agent = Pelmo::make<Failing>();
+  sw.fibReadyIs("blue", false);
+  sw.start(agent);
+  ASSERT_TRUE(shows(learned("blue")));
+  sw.fibReadyIs("blue", true);  // it starts, and fails
+  ASSERT_TRUE(shows({}));
+  EXPECT_FALSE(blue() || sw.agent->allVrfDir()->vrfToNsHas("blue") || sw.agent->fibReady()->vrfHas("blue"));
+  sw.vrfs()->vrf("blue")->stateIs({});
+  agent->failures = 1;
+  sw.vrfs()->vrf("blue")->stateIs(Ip::active);  // it fails while it is made
+  ASSERT_TRUE(shows({}));
+  EXPECT_FALSE(blue());
+  sw.fibReadyIs("blue", false);
+  sw.fibReadyIs("blue", true);
+  sw.vrfs()->vrf("blue")->stateIs({});
+  sw.vrfs()->vrf("blue")->stateIs(Ip::active);
+  ASSERT_TRUE(shows(all("blue")));
+}
+
+}  // namespace
+}  // namespace Arp

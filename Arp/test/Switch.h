@@ -40,6 +40,7 @@ struct Switch {
     mirror = Pelmo::make<KernelMirror>(services);
   }
   ~Switch() {
+    for (auto const& device : devices) in("default").ip("link del " + device);
     agent = nullptr;
     runner = nullptr;
     mirror = nullptr;
@@ -77,6 +78,7 @@ struct Switch {
   }
   // The other end is the host "to<device>" in the namespace "hosts".
   Net::Port port(VrfName const& vrf, String const& device, String const& address) {
+    if (vrf == "default") devices.push_back(device);
     return Net::cable({in(vrf), device, address}, {in("hosts"), "to" + device}).first;
   }
   Net::Namespace const& in(VrfName const& ns) const { return *namespaces.at(ns); }
@@ -140,6 +142,7 @@ struct Switch {
   Ptr<Agent> agent;
   Ptr<AgentBase::Runner> runner;
   Lines records, left;
+  Lines devices;  // in the program's own namespace, which outlives this
   std::vector<Kuv::Watch> watches;
 };
 

@@ -1,0 +1,89 @@
+// Two supervisors: a standby mirrors the kernel's neighbours, and takes over without a gap.
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
+
+struct Redundancy : testing::Test {
+  Switch sw;
+  Redundancy() {
+    sw.vrfIs("blue");
+    sw.port("default", "Ethernet1", "10.0.1.1/24");
+    sw.port("blue", "Ethernet2", "10.0.2.1/24");
+    sw.learn("default", "10.0.1.2", "Ethernet1", mac2);
+    sw.learn("blue", "10.0.2.2", "Ethernet2", mac2);
+    sw.configure("Ethernet2", "10.0.2.7", mac7);
+  }
+  Lines const inDefault{"default 10.0.1.2 Ethernet1 " + mac2 + " learned"};
+  Lines const learned{"default 10.0.1.2 Ethernet1 " + mac2 + " learned",
+                      "blue 10.0.2.2 Ethernet2 " + mac2 + " learned"};
+  Lines const all{"default 10.0.1.2 Ethernet1 " + mac2 + " learned", "blue 10.0.2.2 Ethernet2 " + mac2 + " learned",
+                  "blue 10.0.2.7 Ethernet2 " + mac7 + " static"};
+
+  String setting(VrfName const& vrf, String const& device, String const& key) {
+    Kovnet::InNetNs const inside(vrf.c_str());
+    String value;
+    std::getline(std::ifstream("/proc/sys/net/ipv4/neigh/" + device + "/" + key), value);
+    return value;
+  }
+  Lines timers() {
+    Lines values;
+    for (auto const& [vrf, device] : {std::pair("default", "Ethernet1"), std::pair("blue", "Ethernet2")}) {
+      for (auto const key : {"base_reachable_time_ms", "delay_first_probe_time", "gc_stale_time"})
+        values.push_back(setting(vrf, device, key));
+    }
+    return values;
+  }
+};
+
+TEST_F(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
+  Lines const standbyTimers{"720000", "60", "60", "720000", "60", "60"};
+  Lines const activeTimers{"2147483000", "2147483", "2147483", "2147483000", "2147483", "2147483"};
+  auto const served = sw.at<InputStatus>("arp/input/status");  // by the active supervisor
+  sw.supervisor(3, 3);
+  sw.start();
+  ASSERT_TRUE(sw.shows(inDefault));
+  served->vrfIs("blue");
+  ASSERT_TRUE(sw.shows(learned));
+  ASSERT_TRUE(sw.comes([&] { return timers() == standbyTimers; })) << testing::PrintToString(timers());
+  served->vrfDel("blue");
+  ASSERT_TRUE(sw.shows(inDefault));
+  served->vrfIs("blue");
+  ASSERT_TRUE(sw.shows(learned));
+  EXPECT_EQ(sw.records, Lines());
+  EXPECT_FALSE(sw.inKernel("blue", "10.0.2.7", mac7));
+
+  sw.left.clear();
+  sw.supervisor(3, 5);
+  ASSERT_TRUE(sw.shows(all));
+  ASSERT_TRUE(sw.comes([&] { return timers() == activeTimers; })) << testing::PrintToString(timers());
+  EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
+
+  // There is no way back, also not when everything is built once more.
+  sw.supervisor(3, 3);
+  sw.services.stateDatabase->entityDel("arp/config");
+  sw.at<Config>("arp/config");
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  sw.learn("blue", "10.0.2.3", "Ethernet2", mac2);
+  auto more = all;
+  more.push_back("blue 10.0.2.3 Ethernet2 " + mac2 + " learned");
+  ASSERT_TRUE(sw.shows(more));
+  EXPECT_TRUE(sw.agent->agentRunMode()->isActive());
+  EXPECT_EQ(timers(), activeTimers);
+  EXPECT_EQ(sw.left, Lines());
+}
+
+TEST_F(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorWorks) {
+  sw.supervisor(0, 1);
+  sw.start();
+  sw.pass(5);
+  EXPECT_EQ(sw.shown(), Lines());
+  EXPECT_FALSE(sw.agent->startupReadyStatus()->ready());
+  sw.supervisor(0, 5);
+  ASSERT_TRUE(sw.shows(all));
+  EXPECT_TRUE(sw.agent->startupReadyStatus()->ready());
+}
+
+}  // namespace
+}  // namespace Arp

@@ -1,0 +1,111 @@
+// The agent ends and another one goes on; what it reads is mounted late, again, or exchanged.
+#include <filesystem>
+
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
+
+struct Restart : testing::Test {
+  Switch sw;
+  Restart() {
+    sw.vrfIs("blue");
+    sw.port("default", "Ethernet1", "10.0.1.1/24");
+    sw.port("blue", "Ethernet2", "10.0.2.1/24");
+    for (auto const addr : {".2", ".3"}) {
+      sw.learn("default", "10.0.1" + String(addr), "Ethernet1", mac2);
+      sw.learn("blue", "10.0.2" + String(addr), "Ethernet2", mac2);
+    }
+    sw.configure("Ethernet1", "10.0.1.7", mac7);
+    sw.configure("Ethernet2", "10.0.2.7", mac7);
+  }
+  // Those of both VRFs, by their addresses' last number.
+  static Lines neighbors(std::vector<String> const& learned) {
+    Lines lines{"default 10.0.1.7 Ethernet1 " + mac7 + " static", "blue 10.0.2.7 Ethernet2 " + mac7 + " static"};
+    for (auto const& addr : learned) {
+      lines.push_back("default 10.0.1." + addr + " Ethernet1 " + mac2 + " learned");
+      lines.push_back("blue 10.0.2." + addr + " Ethernet2 " + mac2 + " learned");
+    }
+    return lines;
+  }
+};
+
+TEST_F(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+  sw.stop();
+  EXPECT_EQ(sw.left, Lines());
+  sw.in("default").ip("neigh del 10.0.1.3 dev Ethernet1");
+  sw.in("blue").ip("neigh del 10.0.2.3 dev Ethernet2");
+  sw.learn("default", "10.0.1.4", "Ethernet1", mac2);
+  sw.learn("blue", "10.0.2.4", "Ethernet2", mac2);
+  sw.pass(2);
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "4"})));
+  sw.pass(60);
+  std::sort(sw.left.begin(), sw.left.end());
+  EXPECT_EQ(sw.left, (Lines{"blue 10.0.2.3 Ethernet2", "default 10.0.1.3 Ethernet1"}));
+
+  // A third one has not yet learned of blue's namespace when blue goes.
+  sw.stop();
+  auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
+  namespaces->nsMapDel({"blue"});
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
+  EXPECT_EQ(sw.shown().size(), 6u);
+  sw.vrfs()->vrf("blue")->stateIs({});
+  EXPECT_EQ(sw.shown().size(), 3u);
+}
+
+TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
+  sw.start();
+  sw.runner->mountsComplete(Statehub::mountFailure_);
+  EXPECT_FALSE(sw.agent->root());
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+
+  auto const managers = [&] {
+    auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue");
+    return std::vector<Ptr<ArpStatusManager>>{sw.agent->root()->arpStatusManager(), blue->arpStatusManager()};
+  };
+  auto const before = managers();
+  auto const proxy = sw.at<InputConfig>(Cell::path("arp/input/config/local/proxy", 0));
+  proxy->vrfIs("blue");
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  EXPECT_TRUE(proxy->vrfHas("blue"));
+  EXPECT_EQ(managers(), before);
+
+  sw.services.stateDatabase->entityDel("arp/config");
+  auto const config = sw.at<Config>("arp/config");
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  sw.pass(60);
+  for (auto const& manager : managers())
+    EXPECT_EQ(manager->in.active.arpManagerConfig, config->arpManagerConfig()) << manager->vrfName();
+  EXPECT_TRUE(sw.agent->agentRunMode()->isActive());
+  EXPECT_EQ(sw.left, Lines());
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+}
+
+// Objects that hold each other are found by the sanitizers.
+TEST_F(Restart, ManyAgentsLeaveNothingOpen) {
+  auto const open = [] {  // descriptors, and tables in memory
+    std::ifstream maps("/proc/self/maps");
+    std::filesystem::directory_iterator const descriptors("/proc/self/fd");
+    std::ptrdiff_t tables = 0;
+    for (String line; std::getline(maps, line);) tables += line.find("/run/switch/") != String::npos;
+    return std::pair(std::distance(begin(descriptors), end(descriptors)), tables);
+  };
+  auto const runs = [&](int agents) {
+    while (agents--) {
+      sw.start();
+      EXPECT_TRUE(sw.shows(neighbors({"2", "3"})));
+      sw.stop();
+    }
+    return open();
+  };
+  auto const afterTheFirst = runs(1);
+  EXPECT_EQ(runs(100), afterTheFirst);
+}
+
+}  // namespace
+}  // namespace Arp

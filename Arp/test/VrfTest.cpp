@@ -163,15 +163,19 @@ TEST_F(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
 
 TEST_F(Vrfs, BadNamesHarmNobody) {
   names()->vrfNameToIdIs(String(101, 'x'), 9);
-  for (char const* const ns : {"../x", "a/b", "nothing", ""}) {
-    auto const name = VrfName("odd" + String(1, 'a' + sw.vrfs()->vrf().size()));
-    sw.vrfs()->vrfIs(name)->networkNamespaceIs(NamespaceName(ns));
-    sw.vrfs()->vrf(name)->stateIs(Ip::active);
-    names()->vrfNameToIdIs(name, 20 + sw.vrfs()->vrf().size());
+  U32 vrfId = 20;
+  for (auto const& [vrf, ns] : std::map<VrfName, NamespaceName>{
+           {"above", "../x"}, {"below", "a/b"}, {"without an id", "nothing"}, {"not named yet", ""}}) {
+    sw.vrfs()->vrfIs(vrf)->networkNamespaceIs(ns);
+    sw.vrfs()->vrf(vrf)->stateIs(Ip::active);
+    names()->vrfNameToIdIs(vrf, ++vrfId);
   }
   namespaces->nsMapIs({{"nothing"}, 0});
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
+  EXPECT_FALSE(sw.agent->vrfRootSm()->vrfRootHas("not named yet"));
+  sw.vrfs()->vrf("not named yet")->networkNamespaceIs("green");
+  EXPECT_TRUE(sw.agent->vrfRootSm()->vrfRootHas("not named yet"));
 }
 
 TEST_F(Vrfs, AFailedStartIsTakenBackAndTriedAgain) {

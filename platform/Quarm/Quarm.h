@@ -1,7 +1,11 @@
 // Tables: collections of rows in shared memory, which one process writes and others read while it runs.
 //
-//   struct ArpEntry { ArpKey key; EthAddr ethAddr; bool isStatic = false; KUV_VALUE(ArpEntry, key, ethAddr, isStatic)
-//   }; struct Status : Quarm::Table {
+//   struct ArpEntry {
+//     ArpKey key;
+//     EthAddr ethAddr;
+//     KUV_VALUE(ArpEntry, key, ethAddr)
+//   };
+//   struct Status : Quarm::Table {
 //     using Table::Table;
 //     QUARM_ROWS(ArpEntry, arpEntry)
 //   };

@@ -25,6 +25,9 @@ TEST_F(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
                         "blue 10.0.2.2 Ethernet2 " + mac2 + " learned"}));
   EXPECT_TRUE(sw.inKernel("default", "10.0.1.7", mac7 + " PERMANENT"));
   EXPECT_TRUE(sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"));
+  sw.at<Stage::ProgressDir>(Cell::path("stage/boot/progress", 0))->stageIs("NetworkAgent");
+  auto const stages = sw.at<Stage::AgentStatus>(Cell::path("stageAgentStatus/boot/Arp", 0));
+  EXPECT_TRUE(sw.comes([&] { return stages->stageHas("NetworkAgent"); }));
   auto const state = dump();
   EXPECT_NE(state.find("10.0.1.7"), String::npos);
   EXPECT_NE(state.find("blue"), String::npos);
@@ -44,6 +47,21 @@ TEST_F(Start, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored) {
       sw.shows({"default 10.0.1.2 Ethernet1 " + mac2 + " learned", "default 10.0.1.7 Ethernet1 " + mac7 + " static"}));
   EXPECT_TRUE(sw.inKernel("default", "10.0.1.7", mac7 + " PERMANENT"));
   EXPECT_EQ(sw.left, Lines());
+}
+
+TEST_F(Start, AFamilyWhoseRoutesAreNotInOrderYetIsMirroredMeanwhile) {
+  sw.fibReadyIs("default", false);
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return sw.agent->root() && sw.agent->root()->arpIp6StatusStandbyManager(); }));
+  auto const root = sw.agent->root();
+  root->trieContext()->v6ReadyIs(false);
+  sw.fibReadyIs("default", true);
+  ASSERT_TRUE(sw.comes([&] { return root->arpStatusManager(); }));
+  EXPECT_FALSE(root->arpStatusStandbyManager() || root->arpIp6StatusManager());
+  EXPECT_TRUE(root->arpIp6StatusStandbyManager());
+  root->trieContext()->v6ReadyIs(true);
+  EXPECT_TRUE(root->arpIp6StatusManager());
+  EXPECT_FALSE(root->arpIp6StatusStandbyManager());
 }
 
 }  // namespace

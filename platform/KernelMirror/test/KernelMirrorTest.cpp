@@ -194,8 +194,8 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
     mirrored.insert(Kuv::format("{} {} {}", key.nsId, key.addr, row.ethAddr));
   }
   for (auto const* ns : all) {
-    std::istringstream lines(
-        ns->ip("-4 neigh show nud permanent"));  // "10.0.0.1 dev Ethernet1 lladdr 02:... PERMANENT"
+    std::istringstream lines(ns->ip("-4 neigh show nud permanent"));
+    // "10.0.0.1 dev Ethernet1 lladdr 02:00:00:00:00:02 PERMANENT"
     for (String addr, word, mac; lines >> addr >> word >> word >> word >> mac >> word;) {
       kernel.insert(Kuv::format("{} {} {}", nsMap->nsMap({{ns->name}}).nsId, addr, mac));
     }

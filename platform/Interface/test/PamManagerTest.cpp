@@ -1,7 +1,6 @@
-#include "Interface/PamManager.h"
-
 #include <gtest/gtest.h>
 
+#include "Interface/PamManager.h"
 #include "Kovnet/test/Net.h"
 
 namespace Interface {

@@ -65,14 +65,19 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
   rootIs({vrf, connTrieReadyStatus(), arpReviewedStatus()->vrfIs(vrf.vrfId)});
   allVrfDirIs({m.allVrfStatusLocal(), m.intfStatusAll(), m.intfStatusLocalAll(), m.kniArpIntfStatus(), m.kniNsIdMap(),
                nsIdReverseMap()});
-  inputRootIs({.arpInputConfig = m.arpInputConfig(),
-               .arpInputConfigLocal = m.arpInputConfigLocal(),
-               .arpInputStatus = m.arpInputStatus(),
-               .proxyInputConfig = m.proxyInputConfig(),
-               .l3IntfStatus = m.l3IntfStatusDir(),
-               .neighborResolutionSourceRoot = m.neighborResolutionSourceRoot(),
-               .neighborResolutionInputConfig = m.neighborResolutionInputConfig(),
-               .readyStatus = inputReadyStatus()});
+  Input::Root::Inputs input{.arpInputConfig = m.arpInputConfig(),
+                            .arpInputConfigLocal = m.arpInputConfigLocal(),
+                            .arpInputStatus = m.arpInputStatus(),
+                            .proxyInputConfig = m.proxyInputConfig(),
+                            .l3IntfStatus = m.l3IntfStatusDir(),
+                            .neighborResolutionSourceRoot = m.neighborResolutionSourceRoot(),
+                            .neighborResolutionInputConfig = m.neighborResolutionInputConfig(),
+                            .readyStatus = inputReadyStatus()};
+  if (inputRoot() && inputRoot()->in != input) {  // what is built upon the old one waits until the new one is ready
+    inputReadyStatusDel();
+    input.readyStatus = inputReadyStatusIs();
+  }
+  inputRootIs(input);
   arpTableSizeSmIs({m.arpHardwareStatus(), arpTableSizeConst, m.allVrfStatusLocal()});
   redundancySmIs({redundancyStatus(), agentRunMode()});
   auto const running = arpAgentSm();

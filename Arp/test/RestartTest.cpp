@@ -86,6 +86,21 @@ TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
+TEST_F(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+  sw.services.stateDatabase->entityDel("arp/input/config");
+  auto const writer = Pelmo::make<InputConfig>();
+  writer->sourceIs(50);
+  writer->vrfIs("blue")->ipv4Is(InputConfigEntry{IpGenAddr("10.0.2.8"), IntfId("Ethernet2"), EthAddr(mac7), 50, 0});
+  sw.at<Kuv::Dir>("arp/input/config")->entityPtrIs("static", writer);
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  auto all = neighbors({"2", "3"});
+  all.push_back("blue 10.0.2.8 Ethernet2 " + mac7 + " static");
+  ASSERT_TRUE(sw.shows(all));
+  EXPECT_EQ(sw.left, Lines());
+}
+
 // Objects that hold each other are found by the sanitizers.
 TEST_F(Restart, ManyAgentsLeaveNothingOpen) {
   auto const open = [] {  // descriptors, and tables in memory

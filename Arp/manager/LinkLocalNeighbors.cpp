@@ -2,7 +2,7 @@
 //
 // The kernel's are published like those of a management interface. A configured one is to be in the kernel while its
 // interface has an IPv6 status in the VRF, that is, addresses. It may be configured long before that, so the configured
-// ones are kept by interface, and are looked at when the status comes.
+// ones are kept by interface, and are looked at when the status comes and when it goes.
 #include "Arp/manager/ArpStatusManager.h"
 
 namespace Arp {
@@ -36,15 +36,18 @@ void ArpStatusManagerBase::processV6LinkLocalConfig(InputConfigKey const& key, E
 
 void ArpStatusManagerBase::handleIp6IntfStatus(IntfId intfId) {
   TRACE(8, "vrf {} on {}", vrfName(), intfId);
-  if (!ipIntfHas(intfId)) return void(sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfDel(intfId));
-  sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId);
+  if (ipIntfHas(intfId)) {
+    sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId);
+  } else {
+    sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfDel(intfId);
+  }
   processStaticLinkLocalNeighborAdd(intfId);
 }
 
 void ArpStatusManagerBase::processStaticLinkLocalNeighborAdd(IntfId intfId) {
   auto const configured = sets_.staticLinkLocalsPerIntf->linkLocalsPerIntf(intfId);
   if (!configured) return;
-  for (auto const& addr : configured->linkLocal()) settleStatic(addr, intfId, true);
+  for (auto const& addr : configured->linkLocal()) settleStatic(addr, intfId, ipIntfHas(intfId));
 }
 
 }  // namespace Arp

@@ -86,10 +86,17 @@ struct Switch {
     in(vrf).ip("neigh replace " + addr + " lladdr " + mac + " dev " + device + " nud reachable");
   }
   void configure(String const& device, String const& addr, String const& mac) {
-    auto const intf = at<Lib::NeighborResolution::Config::SourceRoot>("arp/neighborResolution/config/cli")
-                          ->interfaceIs(IntfId(device));
     IpGenAddr const address(addr);
-    address.isV4() ? intf->v4NeighborIs(address, EthAddr(mac)) : intf->v6NeighborIs(address, EthAddr(mac));
+    address.isV4() ? configured(device)->v4NeighborIs(address, EthAddr(mac))
+                   : configured(device)->v6NeighborIs(address, EthAddr(mac));
+  }
+  void unconfigure(String const& device, String const& addr) {
+    IpGenAddr const address(addr);
+    address.isV4() ? configured(device)->v4NeighborDel(address) : configured(device)->v6NeighborDel(address);
+  }
+  Ptr<Lib::NeighborResolution::Config::Interface> configured(String const& device) {
+    return at<Lib::NeighborResolution::Config::SourceRoot>("arp/neighborResolution/config/cli")
+        ->interfaceIs(IntfId(device));
   }
   void fibReadyIs(VrfName const& vrf, bool ready) {
     auto const status = Pelmo::make<TormelReady::FibReady>();

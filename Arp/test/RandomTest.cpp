@@ -1,0 +1,92 @@
+// Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make.
+#include <random>
+
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+
+struct Random : testing::TestWithParam<unsigned> {
+  Switch sw;
+  std::mt19937 random{GetParam()};
+  String log;  // what has happened
+  U32 lastVrfId = 100;
+
+  unsigned any(unsigned below) { return random() % below; }
+  template <class... A> void note(Pelmo::Message<sizeof...(A)> message, A const&... a) {
+    log += Kuv::format(message, a...) + "\n";
+  }
+  void ip(VrfName const& vrf, String const& command) {
+    note("{}: {}", vrf, command);
+    try {
+      sw.in(vrf).ip(command);
+    } catch (std::runtime_error const&) {  // it was so already
+    }
+  }
+  Lines atRest() {
+    for (int i = 0; i < 60; ++i) {
+      sw.pass(1);
+      poll(nullptr, 0, 1);  // the kernel's events come
+    }
+    return sw.shown();
+  }
+  void step();
+};
+
+void Random::step() {
+  VrfName const vrf = any(2) ? "blue" : "red";
+  String const device = vrf == "blue" ? "Ethernet2" : "Ethernet3", number = std::to_string(2 + any(4));
+  String const addr = any(2)   ? "10.0." + std::to_string(any(2)) + "." + number
+                      : any(2) ? "2001:db8::" + number
+                               : "fe80::" + number;
+  auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
+  auto const status = sw.vrfs()->vrf(vrf);
+  bool const on = any(2);
+  switch (any(11)) {
+    case 0: note("{} active {}", vrf, on); return status->stateIs(on ? Ip::active : decltype(status->state())());
+    case 1: {
+      VrfId const id = ++lastVrfId;
+      note("{} has id {}", vrf, id);
+      sw.vrfIds->vrfIs({id, vrf});
+      return names->vrfNameToIdIs(vrf, id);
+    }
+    case 2: note("{} has its routes {}", vrf, on); return sw.fibReadyIs(vrf, on);
+    case 3: return ip(vrf, "link set " + device + (on ? " up" : " down"));
+    case 4: return ip(vrf, String("address ") + (on ? "add" : "del") + " 10.0.1.1/24 dev " + device);
+    case 5: return ip(vrf, "neigh del " + addr + " dev " + device);
+    case 6:
+    case 7: return ip(vrf, "neigh replace " + addr + " lladdr 02:00:00:00:00:02 dev " + device + " nud reachable");
+    case 8:
+      note("{} {} configured {}", device, addr, on);
+      return on ? sw.configure(device, addr, "02:00:00:00:00:07") : sw.unconfigure(device, addr);
+    case 9:
+      note("another agent");
+      sw.stop();
+      sw.start();  // what goes before it has looked is nobody's
+      return void(sw.comes([&] { return sw.agent->isBuilt(); }));
+    case 10: note("time goes by"); return sw.pass(any(40));
+  }
+}
+
+TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
+  for (VrfName const vrf : {"blue", "red"}) {
+    sw.vrfIs(vrf);
+    sw.port(vrf, vrf == "blue" ? "Ethernet2" : "Ethernet3", "10.0.0.1/24 2001:db8::1/64");
+  }
+  sw.start();
+  for (int i = 0; i < 60; ++i) {
+    step();
+    if (any(2)) sw.pass(0.01);
+  }
+  for (VrfName const vrf : {"blue", "red"}) sw.fibReadyIs(vrf, true);
+  auto const now = atRest();
+  sw.stop();
+  sw.table->arpEntryDelAll();
+  sw.table->neighborEntryDelAll();
+  sw.start();
+  EXPECT_EQ(now, atRest()) << log;
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0U, 12U));
+
+}  // namespace
+}  // namespace Arp

@@ -23,7 +23,15 @@ struct Random : testing::TestWithParam<unsigned> {
     } catch (std::runtime_error const&) {  // it was so already
     }
   }
+  // The kernel takes a second to give a device that has come up its own IPv6 address.
+  bool isAddressed(VrfName const& vrf) {
+    String const device = " dev " + port(vrf);
+    return sw.in(vrf).ip("link show up" + device).empty() ||
+           !sw.in(vrf).ip("-6 address show scope link -tentative" + device).empty();
+  }
+  static String port(VrfName const& vrf) { return vrf == "blue" ? "Ethernet2" : "Ethernet3"; }
   Lines atRest() {
+    EXPECT_TRUE(sw.comes([&] { return isAddressed("blue") && isAddressed("red"); }));
     for (int i = 0; i < 60; ++i) {
       sw.pass(1);
       poll(nullptr, 0, 1);  // the kernel's events come
@@ -35,7 +43,7 @@ struct Random : testing::TestWithParam<unsigned> {
 
 void Random::step() {
   VrfName const vrf = any(2) ? "blue" : "red";
-  String const device = vrf == "blue" ? "Ethernet2" : "Ethernet3", number = std::to_string(2 + any(4));
+  String const device = port(vrf), number = std::to_string(2 + any(4));
   String const addr = any(2)   ? "10.0." + std::to_string(any(2)) + "." + number
                       : any(2) ? "2001:db8::" + number
                                : "fe80::" + number;
@@ -71,7 +79,7 @@ void Random::step() {
 TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
   for (VrfName const vrf : {"blue", "red"}) {
     sw.vrfIs(vrf);
-    sw.port(vrf, vrf == "blue" ? "Ethernet2" : "Ethernet3", "10.0.0.1/24 2001:db8::1/64");
+    sw.port(vrf, port(vrf), "10.0.0.1/24 2001:db8::1/64");
   }
   sw.start();
   for (int i = 0; i < 60; ++i) {

@@ -129,17 +129,17 @@ TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
 
-  sw.vrfIds->vrfIs({77, "blue"});
-  names()->vrfNameToIdIs("blue", 77);
-  ASSERT_TRUE(shows(all("blue")));
-  EXPECT_EQ(blue()->vrf.vrfId, VrfId(77));
-
   sw.namespaces.erase("blue");
   sw.in("hosts").ip("link del toEthernet2");
   sw.namespaceIs("blue");
   fill("blue");
   ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"); }));
   ASSERT_TRUE(shows(all("blue")));
+
+  sw.vrfIds->vrfIs({77, "blue"});
+  names()->vrfNameToIdIs("blue", 77);
+  ASSERT_TRUE(shows(all("blue")));
+  EXPECT_EQ(blue()->vrf.vrfId, VrfId(77));
 
   sw.namespaceIs("green");
   sw.port("green", "Ethernet4", "10.0.4.1/24");
@@ -198,10 +198,9 @@ TEST_F(Vrfs, AFailedStartIsTakenBackAndTriedAgain) {
   sw.vrfs()->vrf("blue")->stateIs(Ip::active);  // it fails while it is made
   ASSERT_TRUE(shows({}));
   EXPECT_FALSE(blue());
-  sw.fibReadyIs("blue", false);
+  sw.fibReadyIs("blue", false);  // its next change brings it up
+  ASSERT_TRUE(shows(learned("blue")));
   sw.fibReadyIs("blue", true);
-  sw.vrfs()->vrf("blue")->stateIs({});
-  sw.vrfs()->vrf("blue")->stateIs(Ip::active);
   ASSERT_TRUE(shows(all("blue")));
 }
 

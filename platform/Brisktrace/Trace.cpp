@@ -119,6 +119,7 @@ class TraceHandle {
     auto* const end = *last == 0 ? last + 1 : std::min(const_cast<char*>(old) + 1, ring.start + ring.size);
     std::memset(begin, 0, end - begin);
     std::memcpy(begin, line.data(), line.size());
+    *last = '\n';  // also of one too long for the ring
     ring.at += line.size();
   }
 

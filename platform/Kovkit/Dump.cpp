@@ -6,7 +6,7 @@ namespace Kovkit {
 
 namespace {
 std::list<Dumper*>& dumpers() {
-  static std::list<Dumper*> all;
+  static auto& all = *new std::list<Dumper*>;  // outlives every static that has one
   return all;
 }
 

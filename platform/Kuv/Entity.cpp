@@ -124,19 +124,24 @@ Birth::~Birth() { birthHome = nullptr; }
 
 namespace {
 Ptr<Entity> bear(ChildWanted const& wanted, Member* home, Entry const* entry = nullptr) {
-  Birth const birth(home, entry);
-  return wanted.make(wanted.inputs);
+  Ptr<Entity> child;
+  holding(home->owner(), [&] {
+    Birth const birth(home, entry);
+    child = wanted.make(wanted.inputs);
+  });
+  return child;
 }
 }  // namespace
 
 void leave(Entity& child) {
   Ptr<Entity> const hold(&child);
-  if (child.machine_) child.end();
+  if (child.machine_) holding(child.parent(), [&] { child.end(); });
   child.home_ = nullptr;
   child.entry_ = nullptr;
 }
 
 void forsake(Entity& child) {
+  if (auto* const owner = child.parent()) owner->ended_ = true;  // half of it has gone: it hears nothing more
   child.ended_ = true;
   child.home_ = nullptr;
   child.entry_ = nullptr;
@@ -150,8 +155,13 @@ void endMachines(Entity& child) {
   child.endMachinesInside();
 }
 
+void wantHome(Entity const& child, Member const* home) {
+  bool const isNew = child.home_ == home && !(child.entry_ && child.entry_->parent);
+  REQUIRE(!child.home_ || isNew, "{} has an owner already", child.path());
+}
+
 void adopt(Entity& child, Member* home, Entry const* entry) {
-  REQUIRE(!child.home_ || child.home_ == home, "{} has an owner already", child.path());
+  wantHome(child, home);
   child.home_ = home;
   child.entry_ = entry;
 }
@@ -310,13 +320,14 @@ Ptr<Entity> Collection::childIs(Impl::Entry const& place, Impl::ChildWanted cons
 void Collection::childPut(void const* key, Ptr<Entity> child) {
   if (!child) return void(remove(key));
   auto const& type = entries_->type;
-  auto* const entry = type.entryFor(key, *child);
+  auto const* const there = entries_->find(key);
+  if (there && type.child(there) == child.get()) return;
+  Impl::wantHome(*child, this);
   Ptr<Entity> const holdOwner(owner());
+  auto* const entry = type.entryFor(key, *child);
+  Impl::Cursor const hold(entries_, entry);
   while (entries_->find(type.key(entry))) remove(type.key(entry));
-  if (Impl::isOver(*owner())) {
-    Impl::leave(*child);
-    return type.destroy(entry);
-  }
+  if (Impl::isOver(*owner())) return Impl::leave(*child);
   Impl::adopt(*child, this, entry);
   place(entry);
 }
@@ -405,8 +416,10 @@ Ptr<Entity> ChildBase::childIs(Impl::ChildWanted const& wanted) {
 }
 
 void ChildBase::childPut(Ptr<Entity> child) {
+  if (child == child_) return;
+  if (child) Impl::wantHome(*child, this);
   Ptr<Entity> const holdOwner(owner());
-  childDel();
+  while (child_) childDel();
   if (!child) return;
   if (Impl::isOver(*owner())) return Impl::leave(*child);
   Impl::adopt(*child, this);

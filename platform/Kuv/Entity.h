@@ -127,6 +127,7 @@ class Cursor {
     entries_->release(std::exchange(at_, next));
   }
   Entry const* at() const { return at_; }
+  bool gone() const { return at_ && !at_->parent; }
 
  private:
   Ptr<Entries const> entries_;
@@ -156,6 +157,7 @@ class Birth {
   Birth(Birth const&) = delete;
   ~Birth();
 };
+void wantHome(Entity const& child, Member const* home);  // it has one owner, and one place there
 void adopt(Entity& child, Member* home, Entry const* entry = nullptr);
 void leave(Entity& child);         // it has been taken out: a machine ends
 void forsake(Entity& child);       // its owner was never finished
@@ -202,6 +204,7 @@ class Entity : public Pelmo::Node {
   friend void Impl::forsake(Entity&);
   friend bool Impl::isOver(Entity const&);
   friend void Impl::endMachines(Entity&);
+  friend void Impl::wantHome(Entity const&, Member const*);
   friend void Impl::adopt(Entity&, Member*, Impl::Entry const*);
   void end();
   void endMachinesInside();
@@ -212,6 +215,15 @@ class Entity : public Pelmo::Node {
   Impl::Entry const* entry_ = nullptr;
   bool machine_ = false, silent_ = false, ended_ = false;
 };
+
+namespace Impl {
+// Runs what may delete the entity or an owner above it: each stays until that returns.
+template <class F> void holding(Entity* entity, F const& run) {
+  if (!entity) return run();
+  Ptr<Entity> const hold(entity);
+  holding(entity->parent(), run);
+}
+}  // namespace Impl
 
 // A named part of an entity. Derive one for a collection of another kind.
 class Member {
@@ -296,12 +308,15 @@ template <class K, class V = void, class Shown = V> class Walk {
    private:
     Impl::Cursor cursor_;
   };
-  Iterator begin() const { return Iterator(begin_); }
+  Iterator begin() const {
+    Iterator begin(begin_);
+    if (begin_.gone()) ++begin;
+    return begin;
+  }
   std::nullptr_t end() const { return nullptr; }
 
-  Walk from(K const& key) const {
-    return Walk(entries_, entries_->notBefore(&key));
-  }  // a bookmark, or the one behind it
+  // From a bookmark, or from the entry behind it when it has gone.
+  Walk from(K const& key) const { return Walk(entries_, entries_->notBefore(&key)); }
   std::size_t size() const { return entries_->size; }
   bool empty() const { return entries_->size == 0; }
   std::uint32_t version() const { return entries_->version; }  // another one after any change

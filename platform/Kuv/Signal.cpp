@@ -24,7 +24,7 @@ void Watchers::add(Watcher& watcher) {
 void Watchers::drop(Watcher& watcher) {
   all_[watcher.place_] = nullptr;
   ++holes_;
-  if (firing_ == 0 && holes_ > 8 && holes_ > all_.size() / 2) closeHoles();
+  closeHoles();
 }
 
 void Watchers::fire(void const* const* what) {
@@ -33,9 +33,11 @@ void Watchers::fire(void const* const* what) {
     if (Ptr<Watcher> const watcher = all_[i]) call(*watcher, what);
   }
   --firing_;
+  closeHoles();
 }
 
 void Watchers::closeHoles() {
+  if (firing_ != 0 || holes_ <= 8 || holes_ <= all_.size() / 2) return;
   std::size_t end = 0;
   for (auto* watcher : all_) {
     if (!watcher) continue;

@@ -1,22 +1,29 @@
 // Machines that change, delete and throw at random from inside reactions, constructors, walks and ends. Nothing is
 // expected but that it goes on and that nothing is left over: the sanitizers are the judge.
 #include <gtest/gtest.h>
+#include <sys/eventfd.h>
 
 #include <random>
 
+#include "Kuv/Loop.h"
 #include "Kuv/StateMachine.h"
+#include "Pelmo/Descriptor.h"
 
 namespace {
 using Kuv::Ptr, Kuv::String;
 
 int living = 0;
+struct Alive {
+  Alive() { ++living; }
+  Alive(Alive const&) = delete;
+  ~Alive() { --living; }
+};
 int depth = 0;
 std::mt19937 random(1);
 unsigned upTo(unsigned n) { return random() % n; }
 
 struct Thing : Kuv::Entity {
-  Thing() { ++living; }
-  ~Thing() override { --living; }
+  Alive alive;
   KUV_KEY(int, id)
   KUV_ATTRIBUTE(int, number)
   KUV_MAP(int, String, text)
@@ -40,40 +47,95 @@ class Restless : public Kuv::StateMachine {
  public:
   struct Inputs {
     Ptr<Thing> thing;
-    int kind = 0;
+    Restless const* owner = nullptr;
     bool operator==(Inputs const&) const = default;
   } in;
   explicit Restless(Inputs inputs) : in(std::move(inputs)) {
-    ++living;
     watch(in.thing, &Thing::numberChanged, &Restless::handle);
     watch(in.thing, &Thing::textChanged, &Restless::handle);
     watch(in.thing, &Thing::memberChanged, [this](int) { handle(); });
     watch(in.thing, &Thing::thingChanged, &Restless::handle);
     watch(in.thing, &Thing::oneChanged, &Restless::handle);
+    watch(&alarm_, &Kuv::Alarm::due, &Restless::handle);
+    if (upTo(4) == 0) alarm_.timeMinIs(0);
+    if (upTo(32) == 0) listen();
+    if (depth < 5 && upTo(8) == 0) innerIs(7, {.thing = in.thing, .owner = this});
     if (upTo(4) == 0) act();
-    if (upTo(8) == 0) {
-      --living;
-      throw std::runtime_error("a constructor");
-    }
+    seeOwners();
+    if (upTo(8) == 0) throw std::runtime_error("a constructor");
   }
-  ~Restless() override { --living; }
   KUV_CHILDREN(int, Restless, inner)
   KUV_CHILD(Restless, twin)
 
  private:
-  void handleDestruction() override { act(); }
+  void listen() {
+    ready_ = Pelmo::Descriptor(eventfd(1, EFD_CLOEXEC));
+    watch(fdIs({"ready"}), &Kuv::FileDescriptor::readable, &Restless::handle);
+    fd()->descriptorIs(ready_.get());
+  }
+  void seeOwners() const {  // plain pointers upwards are good in constructors, reactions and ends
+    for (auto const* owner = in.owner; owner; owner = owner->in.owner) seen += owner->hasNotificationActive();
+  }
+  void handleDestruction() override {
+    act();
+    seeOwners();
+    if (fd()) fd()->descriptorIs(-1);
+  }
   void handle() {
     act();
+    seeOwners();
+    if (upTo(4) == 0) alarm_.timeMinIs(0);
     if (upTo(16) == 0) hasNotificationActiveIs(!hasNotificationActive());
     if (upTo(16) == 0) unwatch(in.thing);
     if (upTo(16) == 0) throw std::runtime_error("a reaction");
   }
+  static inline unsigned seen = 0;
+  Alive alive_;
+  Pelmo::Descriptor ready_;
+  KUV_CHILD(Kuv::FileDescriptor, fd)
+  Kuv::Alarm alarm_{Kuv::activityManager().clock()};
 };
+
+// Is handed its inputs, and has a watch of its own beside its reactions.
+class Follower : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Ptr<Thing> thing;
+    bool operator==(Inputs const&) const = default;
+  } in;
+  explicit Follower(Inputs inputs) : in(std::move(inputs)) { follow(); }
+  void inputsIs(Inputs next) {
+    unwatch(in.thing);
+    in = std::move(next);
+    follow();
+  }
+
+ private:
+  void follow() {
+    watch(in.thing, &Thing::numberChanged, [this] { act(), ++changes_; });
+    own_ = in.thing ? in.thing->thingChanged().watch([this] { ++changes_, act(); }) : Kuv::Watch();
+    act();
+    if (upTo(8) == 0) throw std::runtime_error("new inputs");
+  }
+  Alive alive_;
+  unsigned changes_ = 0;
+  Kuv::Watch own_;
+};
+
 struct Machines : Kuv::Entity {
   KUV_CHILDREN(int, Restless, machine)
   KUV_CHILD(Restless, single)
+  KUV_CHILDREN(int, Follower, follower)
 };
 Ptr<Machines> machines;
+
+// What somebody still holds, wherever it has been taken out meanwhile.
+std::vector<Ptr<Kuv::Entity>> held(8);
+void hold(Ptr<Kuv::Entity> entity) {
+  auto& place = held[upTo(held.size())];
+  EXPECT_FALSE(place && place->path().empty());
+  place.swap(entity);
+}
 
 template <class F> void everyOther(F walk) {
   if (upTo(2)) walk();
@@ -107,16 +169,30 @@ void actOn(Ptr<Thing> const& thing) {
 }
 
 void actOnMachines() {
+  auto const all = machines;  // others may take its place meanwhile
   int const key = upTo(6);
-  auto const some = machines->machine(upTo(6));
-  switch (upTo(6)) {
-    case 0: return void(machines->machineIs(key, {.thing = anyThing(), .kind = 0}));
-    case 1: return void(machines->machineDel(key));
-    case 2: return void(machines->singleIs({.thing = anyThing(), .kind = 1}));
-    case 3: return void(machines->singleDel());
-    case 4: return some ? void(some->innerIs(key, {.thing = anyThing(), .kind = 2})) : void();
-    default: return some ? void(some->twinIs({.thing = anyThing(), .kind = 3})) : void();
+  auto const some = all->machine(upTo(6));
+  switch (upTo(10)) {
+    case 0: return hold(all->machineIs(key, {.thing = anyThing()}));
+    case 1: return void(all->machineDel(key));
+    case 2: return void(all->singleIs({.thing = anyThing()}));
+    case 3: return hold(all->singleDel());
+    case 4: return all->machineIs(key, Pelmo::make<Restless>({.thing = anyThing()}));
+    case 5: return void(all->followerIs(key, {.thing = anyThing()}));
+    case 6: return void(all->followerDel(key));
+    case 7: return some ? void(some->innerDel(key)) : void();
+    case 8: return some ? void(some->innerIs(key, {.thing = anyThing(), .owner = some.get()})) : void();
+    default: return some ? hold(some->twinIs({.thing = anyThing(), .owner = some.get()})) : void();
   }
+}
+
+// Puts what was taken out elsewhere back somewhere. Not from inside reactions: they could close a ring of owners.
+void moveSomething(Ptr<Thing> const& to) {
+  auto const thing = boost::dynamic_pointer_cast<Thing>(held[upTo(held.size())]);
+  Kuv::Entity const* top = to.get();
+  while (top->parent()) top = top->parent();
+  if (!thing || thing == top) return;
+  upTo(2) ? to->thingIs(upTo(4), thing) : to->one_.put(thing);
 }
 
 void act() {
@@ -126,12 +202,17 @@ void act() {
     auto const thing = anyThing();
     if (upTo(50) == 0) {
       roots[upTo(roots.size())] = upTo(3) ? Pelmo::make<Thing>() : nullptr;
+    } else if (upTo(2000) == 0) {
+      machines = Pelmo::make<Machines>();
     } else if (upTo(4) == 0) {
       actOnMachines();
+    } else if (thing && depth == 1 && upTo(8) == 0) {
+      moveSomething(thing);
     } else if (thing) {
+      if (upTo(8) == 0) hold(thing);
       actOn(thing);
     }
-  } catch (std::runtime_error const&) {
+  } catch (std::exception const&) {
   }
   --depth;
 }
@@ -146,10 +227,12 @@ TEST(Runtime, GoesOnWhateverMachinesDoToEachOther) {
     machines = Pelmo::make<Machines>();
     for (int i = 0; i < 100000; ++i) {
       act();
+      if (i % 16 == 0) Kuv::activityManager().turn(0);
       quiet.records.clear();
     }
     for (auto& root : roots) root = nullptr;
     machines = nullptr;
+    for (auto& entity : held) entity = nullptr;
     ASSERT_EQ(living, 0);
   }
 }

@@ -88,7 +88,7 @@ void Feed::handle(void const* changed, void const* old) {
   auto const below = placeOf(key);
   if (!below) return;
   below->scan(Round::watch, Slice());
-  if (machine.reporting_) below->scan(Round::report, Slice());
+  if (!machine.isSilent()) below->scan(Round::report, Slice());
 }
 
 void Feed::retract() {
@@ -116,19 +116,15 @@ std::shared_ptr<Place> Feed::placeOf(Ptr<Box const> const& key) {
     return placeOf(key);
   }
   if (!entity) return nullptr;
-  auto keys = place_.keys;
-  *std::find(keys.begin(), keys.end(), nullptr) = key;
-  auto const place = std::make_shared<Place>(entity, std::move(keys));
+  auto const place = std::make_shared<Place>(entity, place_.keys.with(key));
   places_[key] = place;
   place->follow(machine, branch_.below);
   return place;
 }
 
 void Feed::event(Ptr<Box const> const& key, Ptr<Box const> old, Ptr<Box const> now) {
-  if (!machine.reporting_) return;
-  auto keys = place_.keys;
-  *std::find(keys.begin(), keys.end(), nullptr) = key;
-  branch_.stream->event(keys, std::move(old), std::move(now));
+  if (machine.isSilent()) return;
+  branch_.stream->event(branch_.hop.keyed ? place_.keys.with(key) : place_.keys, std::move(old), std::move(now));
 }
 
 void Place::follow(Machine& machine, std::vector<std::unique_ptr<Branch>> const& branches) {

@@ -15,6 +15,12 @@ bool Keys::operator<(Keys const& other) const {
   return false;
 }
 
+Keys Keys::with(Ptr<Box const> key) const {
+  auto keys = *this;
+  *std::find(keys.begin(), keys.end(), nullptr) = std::move(key);
+  return keys;
+}
+
 std::array<void const*, 4> Keys::values() const {
   std::array<void const*, 4> all{};
   for (std::size_t i = 0; i < size() && (*this)[i]; ++i) all[i] = (*this)[i]->value;
@@ -36,19 +42,20 @@ class Machine::Scan : public Worker {
  public:
   explicit Scan(Machine& machine) : machine_(machine) {}
   bool work(Slice const& slice) override {
-    if (!machine_.reporting_) {
+    if (machine_.state_ == State::watching) {
       if (!all(Round::watch, slice)) return false;
-      machine_.reporting_ = true;
+      machine_.state_ = State::reporting;
       auto const& traceScope = machine_.traceScope;
       TRACE_DEBUG(9, "Initial scan done for child SMs. Now scanning with events triggered.");
     }
-    done = all(Round::report, slice);
-    return done;
+    if (!all(Round::report, slice)) return false;
+    machine_.state_ = State::catchingUp;
+    for (auto const& stream : machine_.streams_) stream->passIs();
+    return true;
   }
-  std::size_t left() const override { return done ? 0 : roots.size(); }
+  std::size_t left() const override { return machine_.state_ < State::catchingUp ? roots.size() : 0; }
 
   std::vector<std::unique_ptr<Root>> roots;  // in the order in which they were declared
-  bool done = false;
 
  private:
   bool all(Round round, Slice const& slice) const {
@@ -89,7 +96,7 @@ Path Machine::pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vecto
   REQUIRE(entity, "{}() && \"Pointer SM args cannot be null unless they are marked Optional\"", name);
   REQUIRE(hops.size() <= Keys().size());
   String text = name;
-  for (auto const& hop : hops) text += "." + String(hop.name) + "[]";
+  for (auto const& hop : hops) text += "." + String(hop.name) + (hop.keyed ? "[]" : "");
   return {std::move(text), std::move(entity), std::move(hops)};
 }
 
@@ -153,17 +160,15 @@ void Machine::work(Worker& worker) {
 
 // Goes on towards ready as far as it can.
 void Machine::proceed() {
-  if (ready() || !scan_->done) return;
-  if (!std::exchange(catchingUp_, true)) {
-    for (auto const& stream : streams_) stream->passIs();
-  }
-  if (!std::all_of(streams_.begin(), streams_.end(), [](auto const& stream) { return stream->passed(); })) return;
-  if (!std::exchange(settling_, true)) {
+  auto const passed = [](auto const& stream) { return stream->passed(); };
+  if (state_ == State::catchingUp && std::all_of(streams_.begin(), streams_.end(), passed)) {
+    state_ = State::settling;
     for (auto const& output : outputs_) {
       TRACE_DEBUG(9, "Input scans for {} complete", output->name());
       if (!output->settled()) schedule(*output);
     }
   }
+  if (state_ != State::settling || ready()) return;
   bool complete = true;
   for (auto const& output : outputs_) {
     if (output->settled()) outputState()->outputReadyIs(output->name() + "Ready", true);

@@ -110,12 +110,14 @@ class Machine : public Kuv::StateMachine {
   friend class Output;
   friend class Stream;
   class Scan;
-  struct Change {  // of one of the inputs
+  enum class State : std::uint8_t { watching, reporting, catchingUp, settling };  // at last outputState is ready
+  struct Change {                                                                 // of one of the inputs
     Feed& feed;
     void const *key, *old;
   };
   friend void changeIs(Feed& feed, void const* key, void const* old);
   Kuv::Signal<Change const&> const& changed() const { return changed_; }
+  bool isSilent() const { return state_ == State::watching; }
   static Path pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
   void follow(char const* name, bool queued, Path const& path, std::unique_ptr<Step> step);
   Output& outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
@@ -125,8 +127,8 @@ class Machine : public Kuv::StateMachine {
   void proceed();
 
   bool const synchronous_;
-  bool reporting_ = false, catchingUp_ = false, settling_ = false;
-  Kuv::Signal<Change const&> changed_;
+  State state_ = State::watching;
+  Kuv::Signal<Change const&> changed_;  // the machine watches it, so it handles a change as a reaction like any other
   std::vector<std::unique_ptr<Stream>> streams_;
   std::vector<std::unique_ptr<Output>> outputs_;
   std::unique_ptr<Scan> scan_;  // with the places of all inputs

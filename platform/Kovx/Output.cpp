@@ -70,29 +70,23 @@ bool Output::write(Pelmo::Node const& entity, std::size_t i, Keys const& keys, B
   return changed;
 }
 
-// Takes out what was not produced, and every entity on the way that is left empty.
+// Takes out what was not produced, and every entity on the way that is left empty. Goes on where the last slice ended:
+// behind a key, or inside its entity when there is one further down, too.
 bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice) {
   auto const& hop = hops_[i];
   auto& member = hop.member(entity);
-  while (auto const key = hop.port->next(member, swept_[i].get())) {
-    if (!at_[i] || at_[i]->compare(key->value) != 0) {  // not the one in which the last slice ended
-      std::fill(at_.begin() + i, at_.end(), nullptr);
-      std::fill(swept_.begin() + i + 1, swept_.end(), nullptr);
-      at_[i] = key;
-    }
-    bool keep = true;
-    if (i + 1 == hops_.size()) {
-      keep = produced_.contains(at_);
-    } else {
-      auto const below = hop.port->get(member, key->value);
-      if (!sweep(*below, i + 1, slice)) return false;
-      keep = !isLeftEmpty(*below, i + 1);
-    }
-    if (!keep) hop.port->set(member, key->value, nullptr);
-    swept_[i] = key;
+  bool const isLast = i + 1 == hops_.size();
+  while (true) {
+    if (isLast || !at_[i + 1]) at_[i] = hop.port->next(member, at_[i].get());
+    if (!at_[i]) return true;
+    auto const* const key = at_[i]->value;
+    auto const below = isLast ? nullptr : hop.port->get(member, key);
+    if (!below) std::fill(at_.begin() + i + 1, at_.end(), nullptr);  // gone since the last slice
+    if (below && !sweep(*below, i + 1, slice)) return false;
+    bool const keep = isLast ? produced_.contains(at_) : below && !isLeftEmpty(*below, i + 1);
+    if (!keep) hop.port->set(member, key, nullptr);
     if (slice.over()) return false;
   }
-  return true;
 }
 
 // Whether nothing is left of all that the machine writes into such an entity.

@@ -34,7 +34,7 @@ class Output : public Worker {
   String name_, text_;
   State state_;
   std::map<Keys, Ptr<Box const>> produced_;  // while it is not settled: what the output has still to get
-  Keys at_ = {}, swept_ = {};                // where the sweep is, and the last keys behind it
+  Keys at_ = {};                             // how far the sweep is
 };
 
 }  // namespace Kovx

@@ -47,8 +47,8 @@ class Port {
   virtual Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const = 0;  // null: nothing is there
   virtual Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const = 0;
 
-  virtual bool set(Kuv::Member& member, void const* key,
-                   void const* value) const = 0;  // null takes out. Did it change?
+  // No value takes out. Tells whether that changed what stands there.
+  virtual bool set(Kuv::Member& member, void const* key, void const* value) const = 0;
   virtual Ptr<Pelmo::Node const> make(Kuv::Member& member, void const* key) const = 0;  // an entity, unless it is there
   virtual std::type_info const* missed(Pelmo::Node const&) const { return nullptr; }    // the type it should have
 };
@@ -57,6 +57,7 @@ struct Hop {
   char const* name;
   Port const* port;
   Kuv::Member& (*member)(Pelmo::Node const& entity);
+  bool keyed = true;  // false for an attribute
 };
 struct Path {   // that is followed
   String text;  // "input.source[].vrf[].ipv4[]"
@@ -237,7 +238,7 @@ auto addHops(std::vector<Hop>& hops, M name, Rest... rest) {
     return addHops<Result, typename P::Entity, K..., typename P::Key>(hops, rest...);
   } else {
     using P = decltype(lastPort(std::declval<Collection const&>()));
-    hops.push_back({M::name, &portTo<P>, &member<E, M>});
+    hops.push_back({M::name, &portTo<P>, &member<E, M>, !std::is_void_v<typename P::Key>});
     if constexpr (std::is_void_v<typename P::Key>) {
       return Result<typename P::Value, K...>();
     } else {

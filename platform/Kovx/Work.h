@@ -35,6 +35,7 @@ class Worker {  // has long work to do
 // The keys from a path's beginning down to an entry; unused ones are null.
 struct Keys : std::array<Ptr<Box const>, 4> {
   bool operator<(Keys const& other) const;
+  Keys with(Ptr<Box const> key) const;  // and this one behind them
   std::array<void const*, 4> values() const;
   String text() const;  // "k1=red, k2=..."
 };

@@ -102,20 +102,21 @@ void Feed::retract() {
 
 // The place of what stands under the key now, or null. Another entity that stood there goes first.
 std::shared_ptr<Place> Feed::placeOf(Ptr<Box const> const& key) {
-  auto entity = get(key->value);
-  if (auto const* type = entity ? branch_.hop.port->missed(*entity) : nullptr) {
+  auto known = places_.find(key);
+  while (known != places_.end() && known->second->entity != get(key->value)) {
+    places_.extract(known).mapped()->end();
+    known = places_.find(key);
+  }
+  if (known != places_.end()) return known->second;
+
+  auto const entity = get(key->value);
+  if (!entity) return nullptr;
+  if (auto const* type = branch_.hop.port->missed(*entity)) {
     auto const& traceScope = machine.traceScope;
     TRACE_DEBUG(1, "dynamic cast to type ::{}::RawPtr from Kuv::Entity::Ptr failed. ",
                 boost::core::demangle(type->name()));
-    entity = nullptr;
+    return nullptr;
   }
-  auto const known = places_.find(key);
-  if (known != places_.end()) {
-    if (known->second->entity == entity) return known->second;
-    places_.extract(known).mapped()->end();
-    return placeOf(key);
-  }
-  if (!entity) return nullptr;
   auto const place = std::make_shared<Place>(entity, place_.keys.with(key));
   places_[key] = place;
   place->follow(machine, branch_.below);
@@ -141,14 +142,10 @@ bool Place::scan(Round round, Slice const& slice) {
   return true;
 }
 
-void Place::retract() {
-  auto const hold = shared_from_this();
-  for (auto feed = feeds_.rbegin(); feed != feeds_.rend(); ++feed) (*feed)->retract();
-}
-
 void Place::end() {
+  auto const hold = shared_from_this();
   gone_ = true;
-  retract();
+  for (auto feed = feeds_.rbegin(); feed != feeds_.rend(); ++feed) (*feed)->retract();
 }
 
 }  // namespace Kovx

@@ -77,7 +77,6 @@ class Place : public std::enable_shared_from_this<Place> {  // an entity
   Place(Ptr<Pelmo::Node const> entity, Keys keys) : entity(std::move(entity)), keys(std::move(keys)) {}
   void follow(Machine& machine, std::vector<std::unique_ptr<Branch>> const& branches);
   bool scan(Round round, Slice const& slice);
-  void retract();
   void end();  // the entity has gone
   bool gone() const { return gone_; }
 

@@ -89,7 +89,7 @@ bool Machine::idle() const {
 }
 
 void Machine::doDeleteAll() {
-  for (auto root = scan_->roots.rbegin(); root != scan_->roots.rend(); ++root) (*root)->place->retract();
+  for (auto root = scan_->roots.rbegin(); root != scan_->roots.rend(); ++root) (*root)->place->end();
 }
 
 Path Machine::pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops) {

@@ -131,6 +131,14 @@ TEST_F(MachineTest, WhatIsRightInAnOutputNeverLeavesIt) {
   EXPECT_EQ(output->json(), input->json());
 }
 
+TEST_F(MachineTest, DeletingAllEmptiesItsOutputs) {
+  input->groupIs("g")->firstIs(1, "a");
+  start(Kovx::asynchronous);
+  sm->doDeleteAll();
+  EXPECT_EQ(rest(), Heard{"first 1: a -> None"});
+  EXPECT_TRUE(output->group().empty());
+}
+
 TEST_F(MachineTest, OffOrGoneItIsSilentAndLeavesItsOutputs) {
   auto const group = input->groupIs("g");
   group->firstIs(1, "a");

@@ -81,7 +81,7 @@ void Feed::handle(void const* changed, void const* old) {
   auto const& traceScope = machine.traceScope;
   auto const& port = *branch_.hop.port;
   auto const key = port.key(changed);
-  TRACE_DEBUG(8, "k: {}", key->text());
+  if (branch_.hop.keyed) TRACE_DEBUG(8, "k: {}", key->text());
   if (branch_.stream) {
     return event(key, old ? port.value(old) : nullptr, boost::static_pointer_cast<Box const>(get(changed)));
   }

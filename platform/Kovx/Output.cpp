@@ -60,8 +60,8 @@ bool Output::write(Pelmo::Node const& entity, std::size_t i, Keys const& keys, B
   auto const* const key = keys[i]->value;
   if (i + 1 == hops_.size()) {
     auto const& traceScope = machine_.traceScope;
-    TRACE_DEBUG(7, "{}: {} {}, value={}", text_, value ? "inserting" : "deleting", keys.text(),
-                value ? value->text() : "None");
+    TRACE_DEBUG(7, "{}: {} {}{}", text_, value ? "inserting" : "deleting", keys.text(),
+                value ? ", value=" + value->text() : "");
     return hop.port->set(member, key, value ? value->value : nullptr);
   }
   auto const below = value ? hop.port->make(member, key) : hop.port->get(member, key);

@@ -116,9 +116,8 @@ void Machine::follow(char const* name, bool queued, Path const& path, std::uniqu
   }
 }
 
-Output& Machine::outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops) {
-  REQUIRE(entity, "{}() && \"Pointer SM args cannot be null unless they are marked Optional\"", name);
-  auto& output = *outputs_.emplace_back(std::make_unique<Output>(*this, name, std::move(entity), std::move(hops)));
+Output& Machine::outputIs(char const* name, Path path) {
+  auto& output = *outputs_.emplace_back(std::make_unique<Output>(*this, name, std::move(path)));
   TRACE_DEBUG(9, "Reconciling {}: {}", output.name(), !output.settled());
   if (!output.settled() && !synchronous_) taskFor(output, output.name());
   return output;

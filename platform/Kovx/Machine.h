@@ -120,7 +120,7 @@ class Machine : public Kuv::StateMachine {
   bool isSilent() const { return state_ == State::watching; }
   static Path pathOf(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
   void follow(char const* name, bool queued, Path const& path, std::unique_ptr<Step> step);
-  Output& outputIs(char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
+  Output& outputIs(char const* name, Path path);
   void taskFor(Worker& worker, String const& name);
   void schedule(Worker& worker);
   void work(Worker& worker);

@@ -6,19 +6,17 @@ namespace {
 bool isEmpty(Hop const& hop, Pelmo::Node const& entity) { return !hop.port->next(hop.member(entity), nullptr); }
 }  // namespace
 
-Output::Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops)
+Output::Output(Machine& machine, char const* name, Path path)
     : machine_(machine),
-      entity_(std::move(entity)),
-      hops_(std::move(hops)),
+      entity_(std::move(path.entity)),
+      hops_(std::move(path.hops)),
       name_(name),
-      text_(String("into( ") + name) {
+      text_("into( " + path.text + " )") {
   for (auto const& hop : hops_) {
     String const member = hop.name;
     name_ += static_cast<char>(std::toupper(member[0])) + member.substr(1);
-    text_ += "." + member + "[]";
   }
   name_ += "Output";
-  text_ += " )";
   state_ = isEmpty(hops_[0], *entity_) ? State::settled : State::waiting;
 }
 

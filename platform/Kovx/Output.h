@@ -14,7 +14,7 @@ namespace Kovx {
 
 class Output : public Worker {
  public:
-  Output(Machine& machine, char const* name, Ptr<Pelmo::Node const> entity, std::vector<Hop> hops);
+  Output(Machine& machine, char const* name, Path path);
   bool put(Keys const& keys, Ptr<Box const> value);  // null takes out; did it change what stands there?
   bool settled() const { return state_ == State::settled; }
   bool work(Slice const& slice) override;  // settles it

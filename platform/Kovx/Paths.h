@@ -59,7 +59,7 @@ struct Hop {
   Kuv::Member& (*member)(Pelmo::Node const& entity);
   bool keyed = true;  // false for an attribute
 };
-struct Path {   // that is followed
+struct Path {
   String text;  // "input.source[].vrf[].ipv4[]"
   Ptr<Pelmo::Node const> entity;
   std::vector<Hop> hops;
@@ -275,7 +275,7 @@ template <class E, class... Members> auto Machine::from(char const* name, Ptr<E>
 template <class E, class... Members> auto Machine::into(char const* name, Ptr<E> const& entity, Members... members) {
   std::vector<Hop> hops;
   auto into = Impl::addHops<Into, E>(hops, members...);
-  into.output = &outputIs(name, entity, std::move(hops));
+  into.output = &outputIs(name, pathOf(name, entity, std::move(hops)));
   return into;
 }
 template <class Sm, class V, class... K, class... A>

@@ -110,8 +110,7 @@ class Machine : public Kuv::StateMachine {
   friend class Output;
   friend class Stream;
   class Scan;
-  enum class State : std::uint8_t { watching, reporting, catchingUp, settling };  // at last outputState is ready
-  struct Change {                                                                 // of one of the inputs
+  struct Change {  // of one of the inputs
     Feed& feed;
     void const *key, *old;
   };
@@ -127,7 +126,8 @@ class Machine : public Kuv::StateMachine {
   void proceed();
 
   bool const synchronous_;
-  State state_ = State::watching;
+  // The states above; the last one, ready, is that of outputState.
+  enum class State : std::uint8_t { watching, reporting, catchingUp, settling } state_ = State::watching;
   Kuv::Signal<Change const&> changed_;  // the machine watches it, so it handles a change as a reaction like any other
   std::vector<std::unique_ptr<Stream>> streams_;
   std::vector<std::unique_ptr<Output>> outputs_;

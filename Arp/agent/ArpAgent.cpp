@@ -156,7 +156,7 @@ void Agent::buildActive() {
 }
 
 void Agent::handleVrfReady(VrfName const& vrfName) {
-  if (!isBuilt()) return;
+  if (!isBuilt() || standbyMode()) return;
   if (vrfName == "default") return startDefaultVrf();
   if (auto const vrfs = vrfRootSm()) vrfs->lookAt(vrfName);
 }

@@ -3,7 +3,7 @@
 // The same agent runs on both supervisors. The redundancy machine tells it which of them it serves:
 //
 //   unknown   not told yet; the agent waits
-//   standby   it follows the active supervisor's neighbour cache and touches neither kernel nor tables
+//   standby   it mirrors the kernel's neighbours into the neighbour table, and changes none of them in the kernel
 //   active    it serves the switch
 //
 // Whoever builds or ends something on such a change watches `mode`. The cache files with which the two keep in step are

@@ -1,7 +1,7 @@
 // What the machines of every VRF share: the agent's mounts, directories, sets and trackers.
 //
-// The agent fills one for each build and hands it to the roots of all VRFs. It holds everything that it names, so a VRF
-// may end later than the agent's own parts.
+// The agent fills one for each build and hands it to the roots of all VRFs. It holds everything that it names but the
+// agent itself (`callers`), so a VRF may end later than the agent's own parts.
 #pragma once
 
 #include "Arp/agent/Mounts.h"

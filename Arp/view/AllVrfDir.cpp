@@ -31,8 +31,9 @@ void AllVrfDir::doVrfAdd(L3::VrfName const& vrfName, Kuv::Ptr<KernelNetInfo::Sta
 void AllVrfDir::doVrfDel(L3::VrfName const& vrfName) {
   TRACE(8, "for vrf {}", vrfName);
   auto const ns = vrfToNs(vrfName);
-  nsToVrfDel(ns);
   vrfToNsDel(vrfName);
+  if (nsToVrf(ns) != vrfName) return;  // the namespace has passed to another VRF
+  nsToVrfDel(ns);
   kniStatusDel(ns);
   intfStatusManagerRoot()->intfStatusManagerDel(ns);
   deviceIntfStatusDirDel(ns);

@@ -52,7 +52,9 @@ void ArpCommonDataSm::handleVrfDel(VrfName const& vrfName) {
   if (!context) return;
   if (!context->shouldCleanupVrf()) context->doArpQuarmCleanup();  // it lives on, but not under this id
   managerPerVrfDel(vrfName);
-  if (auto const nsId = context->nsId()) allVrfDir()->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
+  vrfOfId_.erase(context->vrf.vrfId);
+  if (auto const nsId = context->nsId(); nsId && allVrfDir()->nsToVrf(context->vrf.ns) == vrfName)
+    allVrfDir()->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
   allVrfDir()->doVrfDel(vrfName);
   arpVrfStatusDir()->vrfStatusDel(vrfName);
   in.shared.arpCommonData->kernelVrfIntfStatusDirDel(vrfName);
@@ -72,7 +74,9 @@ void ArpCommonDataSm::managerForVrfIs(VrfName const& vrfName) {
 
 void ArpCommonDataSm::start(Arp::VrfManagers::Vrf vrf, U32 nsId) {
   auto const& mounts = *in.shared.mounts;
+  endVrfOfId(vrf.vrfId);
   auto const context = managerPerVrfIs(vrf.vrfName, {vrf, mounts.allVrfStatusLocal(), mounts.arpInputStatus()});
+  vrfOfId_[vrf.vrfId] = vrf.vrfName;
   context->sharedIs(shared_);
   context->initArpStandbyManager(nsId);
 }

@@ -3,9 +3,10 @@
 namespace Arp {
 
 namespace {
-// The name comes from another agent and becomes part of a path.
+// The name comes from another agent and becomes part of a path. The default namespace is the default VRF's alone.
 bool isNamespaceName(NamespaceName const& ns) {
-  return !ns.empty() && ns != "." && ns != ".." && ns.find_first_of(std::string_view("/\0", 2)) == String::npos;
+  return !ns.empty() && ns != NamespaceName::defaultNamespace() && ns != "." && ns != ".." &&
+         ns.find_first_of(std::string_view("/\0", 2)) == String::npos;
 }
 }  // namespace
 
@@ -31,6 +32,10 @@ VrfFollower::VrfNow VrfFollower::vrfNow(VrfName const& vrfName) const {
   now.active = true;
   auto const ids = names ? names->nameToIdMap() : nullptr;
   if (ids && ids->vrfNameToIdHas(vrfName)) now.vrfId = ids->vrfNameToId(vrfName);
+  if (now.vrfId == VrfId(0)) {
+    TRACE(1, "vrf {} has the default VRF's id", vrfName);
+    now.vrfId = {};
+  }
   if (namespaces) now.nsId = namespaces->nsMap({now.ns}).nsId;
   return now;
 }
@@ -39,6 +44,14 @@ bool VrfFollower::VrfNow::is(VrfManagers const& managers) const {
   auto const& [vrfName, itsNs, itsId, tables] = managers.vrf;
   auto const itsNsId = managers.nsId();
   return ns == itsNs && (vrfId == VrfId() || vrfId == itsId) && (nsId == 0 || !itsNsId || nsId == itsNsId);
+}
+
+void VrfFollower::endVrfOfId(VrfId vrfId) {
+  auto const holder = vrfOfId_.find(vrfId);
+  if (holder == vrfOfId_.end()) return;
+  auto const vrfName = holder->second;
+  TRACE(3, "vrfId {} passes on from vrf {}", vrfId, vrfName);
+  handleVrfDel(vrfName);
 }
 
 void VrfFollower::lookAt(VrfName const& vrfName) {

@@ -5,9 +5,13 @@
 // concerns a VRF ends in one call, handleVrf, also for a VRF that has gone; who derives from this reads there what is
 // true now (vrfNow) and makes it right. The default VRF is not among them.
 //
+// An id may pass to another VRF before its former one is known to be gone. The former one ends then, since its end
+// takes along what is published under the id.
+//
 // A VRF that cannot be served is traced and taken back whole, and its next change tries again.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "Arp/vrf/VrfManagers.h"
@@ -38,6 +42,8 @@ class VrfFollower : public Kuv::StateMachine {
   virtual void handleVrfDel(VrfName const& vrfName) = 0;
   virtual void handleNsIdMap(KernelNetInfo::NsEntryKey const& key);
   void handleVrfNameMap(String const& name);  // something under a VRF's name has changed
+  void endVrfOfId(VrfId vrfId);               // before another VRF begins with this id
+  std::map<VrfId, VrfName> vrfOfId_;          // of those that are served
 
  private:
   void handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);

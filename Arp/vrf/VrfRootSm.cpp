@@ -33,11 +33,14 @@ void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
 
 void VrfRootSm::create(VrfName const& vrfName, VrfNow const& now) {
   auto const& shared = in.shared;
+  endVrfOfId(now.vrfId);
   auto const root = vrfRootIs(vrfName, {.vrf = {vrfName, now.ns, now.vrfId, shared.shmemEm},
                                         .connTrieReadyStatus = shared.connTrieReadyStatus,
                                         .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(now.vrfId)});
+  vrfOfId_[now.vrfId] = vrfName;
   root->sharedIs(shared);
   shared.inputRoot->makeVrf(vrfName);
+  if (vrfRoot(vrfName) != root) return;  // who heard of the VRF has ended it
   shared.fibReady->vrfIs(vrfName)->readyIs(shared.fibReadyStatus->vrfHas(vrfName));
   if (now.nsId) root->handleReadiness(now.nsId, true);
 }
@@ -51,8 +54,10 @@ void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
   auto const& shared = in.shared;
   root->doArpQuarmCleanup();
   vrfRootDel(vrfName);
+  vrfOfId_.erase(vrfId);
   for (auto const af : {Kovnet::ipv4(), Kovnet::ipv6()}) shared.reconcileSm->endVrfReconcile(vrfId, af);
-  if (nsId) shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
+  if (nsId && shared.allVrfDir->nsToVrf(root->vrf.ns) == vrfName)
+    shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
   shared.fibReady->vrfDel(vrfName);
   shared.arpReviewedStatus->vrfDel(vrfId);
   shared.allVrfDir->doVrfDel(vrfName);

@@ -40,8 +40,8 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
   auto const clock = Kuv::activityManager().clock();
   clock->nowIs(100);
   clock->stepIs(0.01);  // about ten entries a slice
-  auto const review = Pelmo::make<Review>(table, requests);
   requests->reqIs({2, {}}, false);
+  auto const review = Pelmo::make<Review>(table, requests);  // begins later, whatever there is to do
   requests->reqIs({3, two}, false);
   for (int turns = 0; !review->completed && turns < 1000; ++turns) Kuv::activityManager().turn(0);
   Kuv::activityManager().pass(10);

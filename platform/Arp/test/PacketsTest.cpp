@@ -58,10 +58,11 @@ struct Solicitation {
         makeIp6NsPkt(EthAddr("02:00:00:00:00:09"), broadcast, Ip6Addr(source), Ip6Addr("ff02::1:ff00:1"), target, {});
     frame.assign(packet->bytes().begin(), packet->bytes().end());
   }
-  // Changes a byte, and the checksum with it.
+  // Changes a byte, and the checksum with it where that covers it: the length, and all behind the hop limit.
   Solicitation& set(std::size_t place, U8 value) {
     int const change = value - frame[place];
     frame[place] = value;
+    if (place < 18 || place == 20 || place == 21) return *this;
     auto sum = U16(~(frame[56] << 8 | frame[57])) + (place % 2 == 0 ? change * 256 : change);
     while (sum < 0 || sum > 0xffff) sum += sum < 0 ? 0xffff : -0xffff;
     frame[56] = U16(~sum) >> 8;
@@ -93,6 +94,7 @@ TEST(Packets, ASolicitationIsChecked) {
   } const cases[] = {
       {"not IPv6", 13, 0},
       {"version", ip, 0x40},
+      {"not ICMPv6", ip + 6, IPPROTO_UDP},
       {"hop limit", ip + 7, 254},
       {"longer than the frame", ip + 5, 33},
       {"code", icmp + 1, 1},

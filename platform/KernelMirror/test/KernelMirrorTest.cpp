@@ -87,8 +87,10 @@ TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
   EXPECT_EQ(fecs->fecDirect(routes->route(prefix).fecId).via, (std::vector<Quarm::Fib::GenVia>{{{}, ethernet2}}));
 
   // The kernel drops the IPv4 route of a link that is taken down without a message.
+  auto const changes = kernel->interface(port.ifIndex).changeCount;
   blue.ip("link set Ethernet2 down");
   ASSERT_TRUE(comes([&] { return !connected->routeHas(prefix); }));
+  EXPECT_GT(kernel->interface(port.ifIndex).changeCount, changes);
   EXPECT_TRUE(routes->route(prefix).isInvalid());
   EXPECT_TRUE(ip->ipIntfStatusHas(ethernet2));
 

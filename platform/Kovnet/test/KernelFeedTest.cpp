@@ -23,7 +23,9 @@ struct Mirror : KernelFeed::Sink {
   }
   void passEnds() override { ++passes; }
   void link(KernelLink const& l, bool present) override {
-    put(links, present, std::to_string(l.ifIndex), Kuv::format("{} {} {}", l.deviceName, l.flags, l.mac));
+    auto const ifIndex = std::to_string(l.ifIndex);
+    put(links, present, ifIndex, Kuv::format("{} {} {}", l.deviceName, l.flags, l.mac));
+    if (!present) std::erase_if(addresses, [&](auto const& line) { return line.first.starts_with(ifIndex + " "); });
   }
   void address(KernelAddress const& a, bool present) override {
     put(addresses, present, Kuv::format("{} {}", a.ifIndex, a.addr), std::to_string(a.flags));

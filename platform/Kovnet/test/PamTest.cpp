@@ -79,8 +79,8 @@ TEST_F(PamTest, TheNextTurnsLetGoOfTheNamespace) {
     sender->enabledIs(false);
   }
   EXPECT_NE(host.ifIndex("blue"), 0u);
-  Kuv::activityManager().turn();
-  Kuv::activityManager().turn();
+  Kuv::activityManager().turn(1);
+  Kuv::activityManager().turn(1);
   // The kernel takes an interface away when nothing holds its peer's namespace any more.
   EXPECT_TRUE(Net::eventually([&] { return host.ifIndex("blue") == 0 && host.ifIndex("red") == 0; }));
 }

@@ -98,6 +98,13 @@ TEST(CliConfigSm, FollowsTheConfiguration) {
   config->arpIntfConfig("Ethernet1")->timeoutV6Is(30);
   EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV6(), 30u);
 
+  auto const other = Pelmo::make<ArpIntfConfig>();
+  other->timeoutV4Is(90);
+  config->arpIntfConfigIs("Ethernet1", other);
+  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV4(), 90u);
+  other->timeoutV6Is(40);
+  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV6(), 40u);
+
   config->arpIntfConfigDel("Ethernet1");
   EXPECT_FALSE(status->cliIntfStatusHas("Ethernet1"));
 }

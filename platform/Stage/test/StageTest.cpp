@@ -77,9 +77,11 @@ TEST_F(Stages, OnlyAHitlessReloadHasAnEndAndAModeOfItsOwn) {
     auto const config = Pelmo::make<::Agent::StartupModeConfig>({false, detector->isHitlessReloadInProgress()});
     auto const mode = Pelmo::make<::Agent::StartupModeStatus>();
     auto const machine = Pelmo::make<::Agent::StartupModeSm>({.agentName = "Arp", .config = config, .status = mode});
+    auto const wanted = hitless ? ::Agent::hitlessReload_ : ::Agent::StartupMode::coldStart;
+    EXPECT_EQ(mode->startupMode(), wanted);
     completion->completeIs(true);
     config->startupCompleteIs(true);
-    EXPECT_EQ(mode->startupMode(), hitless ? ::Agent::hitlessReload_ : ::Agent::StartupMode::coldStart);
+    EXPECT_EQ(mode->startupMode(), wanted);
     EXPECT_FALSE(detector->isHitlessReloadInProgress());
     EXPECT_EQ(ends, hitless);
   }

@@ -15,7 +15,7 @@
 #pragma once
 
 #include "AgentBase/ShowCommand.h"
-#include "Arp/agent/AgentRunMode.h"
+#include "Arp/view/AgentRunMode.h"
 #include "Arp/view/FibReadySm.h"
 #include "Arp/view/ReadyStatus.h"
 #include "Arp/view/TrieReadyStatus.h"

@@ -7,7 +7,7 @@
 // end makes the mode unknown again.
 #pragma once
 
-#include "Arp/agent/AgentRunMode.h"
+#include "Arp/view/AgentRunMode.h"
 #include "Kuv/StateMachine.h"
 #include "Stage/Entities.h"
 

@@ -7,7 +7,7 @@
 // that namespace meanwhile.
 #pragma once
 
-#include "Arp/vrf/CommonData.h"
+#include "Arp/view/CommonData.h"
 #include "Kuv/Loop.h"
 #include "Kuv/StateMachine.h"
 #include "Model/ArpConfig.h"

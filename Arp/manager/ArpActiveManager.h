@@ -16,16 +16,16 @@
 #pragma once
 
 #include "Arp/input/InputTypes.h"
-#include "Arp/input/PendingCodef.h"
-#include "Arp/input/ProcessInputStatusSm.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
-#include "Arp/kernel/KernelRetrySm.h"
 #include "Arp/liveness/ArpReviewed.h"
 #include "Arp/manager/ArpManagerCommon.h"
 #include "Arp/manager/RestartReview.h"
+#include "Arp/queue/KernelRetrySm.h"
+#include "Arp/queue/PendingCodef.h"
+#include "Arp/queue/ProcessInputStatusSm.h"
+#include "Arp/view/DispatchArpEntry.h"
 #include "Arp/view/FibReady.h"
 #include "Arp/view/ReconcileSm.h"
-#include "Arp/vrf/DispatchArpEntry.h"
 #include "Model/Virtual.h"
 #include "Model/Vrf.h"
 

@@ -1,7 +1,7 @@
 // An active manager, as its queues and reviews see it: every operation is a call on the manager, in the same turn.
 #pragma once
 
-#include "Arp/manager/ManagerWrapperBase.h"
+#include "Arp/queue/ManagerWrapperBase.h"
 
 namespace Arp {
 

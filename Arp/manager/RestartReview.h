@@ -9,8 +9,8 @@
 #pragma once
 
 #include "Arp/ArpDef.h"
-#include "Arp/input/NeighborWalk.h"
-#include "Arp/manager/ManagerWrapperBase.h"
+#include "Arp/queue/ManagerWrapperBase.h"
+#include "Arp/queue/NeighborWalk.h"
 
 namespace Arp {
 

@@ -9,7 +9,7 @@
 // Only the active supervisor reviews: in any other run mode a start or an end says nothing.
 #pragma once
 
-#include "Arp/agent/AgentRunMode.h"
+#include "Arp/view/AgentRunMode.h"
 #include "Kovkit/Task.h"
 #include "Kovnet/Types.h"
 

@@ -12,7 +12,7 @@
 // what exists once for the whole switch.
 #pragma once
 
-#include "Arp/agent/ArpEventMonSm.h"
+#include "Arp/vrf/ArpEventMonSm.h"
 #include "Arp/vrf/VrfManagers.h"
 #include "Kovnet/NetNs.h"
 

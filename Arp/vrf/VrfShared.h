@@ -4,19 +4,19 @@
 // agent itself (`callers`), so a VRF may end later than the agent's own parts.
 #pragma once
 
-#include "Arp/agent/Mounts.h"
 #include "Arp/hostroute/AttachedHost.h"
 #include "Arp/input/InputRoot.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
 #include "Arp/liveness/ArpReviewed.h"
 #include "Arp/view/AllVrfDir.h"
+#include "Arp/view/CommonData.h"
 #include "Arp/view/FibReady.h"
 #include "Arp/view/IpIntfViewSms.h"
 #include "Arp/view/LinkLocalSet.h"
+#include "Arp/view/Mounts.h"
 #include "Arp/view/PrefixAddrSet.h"
 #include "Arp/view/ReconcileSm.h"
 #include "Arp/view/TrieReadyStatus.h"
-#include "Arp/vrf/CommonData.h"
 
 namespace Arp {
 

@@ -1,7 +1,7 @@
 // A manager that only writes down what its queues ask of it.
 #pragma once
 
-#include "Arp/input/ProcessInputStatusSm.h"
+#include "Arp/queue/ProcessInputStatusSm.h"
 
 namespace Arp {
 

@@ -1,4 +1,4 @@
-#include "Arp/agent/Mounts.h"
+#include "Arp/view/Mounts.h"
 
 #include "Brisktrace/Trace.h"
 

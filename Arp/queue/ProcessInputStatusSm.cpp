@@ -1,4 +1,4 @@
-#include "Arp/input/ProcessInputStatusSm.h"
+#include "Arp/queue/ProcessInputStatusSm.h"
 
 namespace Arp {
 

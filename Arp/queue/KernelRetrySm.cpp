@@ -1,4 +1,4 @@
-#include "Arp/kernel/KernelRetrySm.h"
+#include "Arp/queue/KernelRetrySm.h"
 
 #include <cstring>
 

@@ -9,8 +9,8 @@
 // the first one, which the queue makes by itself, also when nothing is pending.
 #pragma once
 
-#include "Arp/input/NeighborWalk.h"
-#include "Arp/manager/ManagerWrapperBase.h"
+#include "Arp/queue/ManagerWrapperBase.h"
+#include "Arp/queue/NeighborWalk.h"
 #include "Kovkit/Task.h"
 
 namespace Arp {

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "AgentBase/Toggle.h"
-#include "Arp/kernel/KernelRetrySm.h"
 #include "Arp/manager/test/RecordingManager.h"
+#include "Arp/queue/KernelRetrySm.h"
 
 namespace Arp {
 

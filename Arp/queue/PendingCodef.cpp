@@ -1,4 +1,4 @@
-#include "Arp/input/PendingCodef.h"
+#include "Arp/queue/PendingCodef.h"
 
 namespace Arp {
 

@@ -4,7 +4,7 @@
 // when it should. When nothing is left the manager is asked to delete this machine.
 #pragma once
 
-#include "Arp/manager/ManagerWrapperBase.h"
+#include "Arp/queue/ManagerWrapperBase.h"
 #include "Kovkit/Task.h"
 
 namespace Arp {

@@ -9,7 +9,7 @@
 // all its interfaces, and a pass that was interrupted goes on after the delay; off, a pair, and it goes on at once.
 #pragma once
 
-#include "Arp/manager/ManagerWrapperBase.h"
+#include "Arp/queue/ManagerWrapperBase.h"
 #include "Kovkit/Task.h"
 #include "Model/ArpConfig.h"
 

@@ -2,9 +2,9 @@
 // again.
 #include <gtest/gtest.h>
 
-#include "Arp/input/PendingCodef.h"
-#include "Arp/input/ProcessInputStatusSm.h"
 #include "Arp/manager/test/RecordingManager.h"
+#include "Arp/queue/PendingCodef.h"
+#include "Arp/queue/ProcessInputStatusSm.h"
 
 namespace Arp {
 

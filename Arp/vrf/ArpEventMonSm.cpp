@@ -1,4 +1,4 @@
-#include "Arp/agent/ArpEventMonSm.h"
+#include "Arp/vrf/ArpEventMonSm.h"
 
 namespace ArpEventMon {
 

@@ -6,30 +6,16 @@ template <class T> Pelmo::TraceScope const viewScope("Arp", T::machine);
 template <class T> Pelmo::TraceScope const intfScope("Arp", T::intfMachine);
 }  // namespace
 
-template <class T> IpIntfViewSm<T>::IntfSm::IntfSm(Inputs inputs) : in(std::move(inputs)) { follow(); }
+template <class T> IpIntfViewSm<T>::IntfSm::IntfSm(Inputs inputs) : in(std::move(inputs)) { this->follow(in.intf); }
 
 template <class T> void IpIntfViewSm<T>::IntfSm::inputsIs(Inputs next) {
-  this->unwatch(in.intf);
   in = std::move(next);
-  follow();
-}
-
-template <class T> void IpIntfViewSm<T>::IntfSm::follow() {
-  this->watch(in.intf, T::l3Changed, &IntfSm::handleL3);
-  handleL3();
-}
-
-template <class T> void IpIntfViewSm<T>::IntfSm::handleL3() {
-  using L3 = typename decltype(l3_)::element_type;
-  this->unwatch(l3_);
-  l3_ = T::l3(*in.intf);
-  this->watch(l3_, &L3::vrfChanged, &IntfSm::handleVrf);
-  handleVrf();
+  this->follow(in.intf);
 }
 
 template <class T> void IpIntfViewSm<T>::IntfSm::handleVrf() {
   auto const& traceScope = intfScope<T>;
-  TRACE(8, T::inVrf, in.intf->intfId(), l3_ ? l3_->vrf() : VrfName());
+  TRACE(8, T::inVrf, in.intf->intfId(), this->vrf());
   in.views->sortIntf(in.intf->intfId());
 }
 

@@ -12,8 +12,8 @@
 // is put on delList instead, and goes with its last interface, unless somebody has asked for it again.
 #pragma once
 
+#include "Arp/view/IntfVrfSm.h"
 #include "Arp/view/IpIntfViews.h"
-#include "Kuv/StateMachine.h"
 
 namespace Arp {
 
@@ -25,8 +25,8 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
   using Intf = typename T::Intf;
   using View = typename T::View;
 
-  // Follows one interface to its present L3 entity, and has it sorted.
-  class IntfSm : public Kuv::StateMachine {
+  // Follows one interface, and has it sorted.
+  class IntfSm : public IntfVrfSm<T> {
    public:
     struct Inputs {
       Kuv::Ptr<Intf const> intf;
@@ -37,10 +37,7 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
     void inputsIs(Inputs next);
 
    private:
-    void follow();
-    void handleL3();
-    void handleVrf();
-    decltype(T::l3(std::declval<Intf const&>())) l3_;
+    void handleVrf() override;
   };
 
   KUV_MAP(IntfId, VrfName, intfIdVrf)  // in whose view an interface stands
@@ -65,29 +62,20 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
   virtual void viewsDel(VrfName const& vrf) { views().del(vrf); }
 };
 
-struct IpIntfConfigTrait {
-  using Intf = Ip::IpIntfConfig;
+struct IpIntfConfigTrait : ConfiguredIntf {
   using View = ArpIpConfig;
-  static Kuv::Ptr<L3::Intf::Config const> l3(Intf const& intf) { return intf.l3Config(); }
-  static constexpr auto l3Changed = &Intf::l3ConfigChanged;
   static constexpr auto shown = &View::ipIntfConfig_;
   static constexpr char machine[] = "IpIntfConfigSm", intfMachine[] = "IpIntfConfigSm::KuvIpConfig";
   static constexpr char gone[] = "deleting {} from vrf {}", inVrf[] = "for {} with vrf {}";
 };
-struct IpIntfStatusTrait {
-  using Intf = Ip::IpIntfStatus;
+struct IpIntfStatusTrait : Ip4Intf {
   using View = ArpIpStatus;
-  static Kuv::Ptr<L3::Intf::Status const> l3(Intf const& intf) { return intf.l3Status(); }
-  static constexpr auto l3Changed = &Intf::l3StatusChanged;
   static constexpr auto shown = &View::ipIntfStatus_;
   static constexpr char machine[] = "IpIntfStatusSm", intfMachine[] = "IpIntfStatusSm::KuvIpIntfStatus";
   static constexpr char gone[] = "deleting {} from vrf {}", inVrf[] = "on {} vrf {}";
 };
-struct Ip6IntfStatusTrait {
-  using Intf = Ip6::IntfStatus;
+struct Ip6IntfStatusTrait : Ip6Intf {
   using View = ArpIp6Status;
-  static Kuv::Ptr<L3::Intf::Status const> l3(Intf const& intf) { return intf.l3Status(); }
-  static constexpr auto l3Changed = &Intf::l3StatusChanged;
   static constexpr auto shown = &View::ip6IntfStatus_;
   static constexpr char machine[] = "Ip6IntfStatusSm", intfMachine[] = "Ip6IntfStatusSm::KuvIp6IntfStatus";
   static constexpr char gone[] = "deleteing {} from vrf {}", inVrf[] = "on {} vrf {}";

@@ -1,0 +1,242 @@
+// Each request of a client stands under the VRF where it belongs, whatever order the switch tells things in.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "Arp/nexthop/ProactiveArpInputSm.h"
+
+namespace MonitoredNexthopAgent {
+namespace {
+using Arp::ProactiveArp::Entry, Arp::ProactiveArp::OpIntfIdEntry;
+using Lines = std::set<String>;
+using Kovnet::U64;
+
+// The switch as the machine sees it, and what must follow from it.
+struct Bed {
+  Ptr<Arp::ProactiveArp::AllClientsConfig> const clients = Pelmo::make<Arp::ProactiveArp::AllClientsConfig>();
+  Ptr<Arp::ProactiveArp::OpIntfIdClientsConfig> const opClients =
+      Pelmo::make<Arp::ProactiveArp::OpIntfIdClientsConfig>();
+  Ptr<Ip::Status> const ip = Pelmo::make<Ip::Status>();
+  Ptr<Ip6::Status> const ip6 = Pelmo::make<Ip6::Status>();
+  Ptr<Ip::Config> const config = Pelmo::make<Ip::Config>();
+  Ptr<Vrf::VrfIdMap::Status> const vrfIds = Pelmo::make<Vrf::VrfIdMap::Status>();
+  Ptr<Arp::MonitoredNexthop::Status> const status = Pelmo::make<Arp::MonitoredNexthop::Status>();
+  Ptr<Arp::MonitoredNexthop::VrfStatusDir> const statuses = Pelmo::make<Arp::MonitoredNexthop::VrfStatusDir>();
+  Ptr<Arp::AggNexthopRequestConfig> const requests = Pelmo::make<Arp::AggNexthopRequestConfig>();
+  Ptr<ProactiveArpInputSm> sm;
+
+  Bed() {
+    for (char const* const app : {"bfd", "urib"})
+      clients->clientConfigIs(Pelmo::make<Arp::ProactiveArp::ClientConfig>(app));
+    for (char const* const app : {"sflowaccel", "testOpIntfId"})
+      opClients->clientConfigIs(Pelmo::make<Arp::ProactiveArp::OpIntfIdClientConfig>(app));
+  }
+  void start() {
+    sm = Pelmo::make<ProactiveArpInputSm>({clients, opClients, ip, ip6, status, statuses, requests, vrfIds, config});
+  }
+  Ptr<Arp::ProactiveArp::ClientConfig> client(String const& app) const { return clients->clientConfig(app); }
+  Ptr<Arp::MonitoredNexthop::Status> statusOf(VrfName const& vrf) const {
+    return vrf == "default" ? status : statuses->vrfStatus(vrf);
+  }
+
+  static VrfName vrfOf(auto const& l3) { return l3 ? l3->vrf() : VrfName(); }
+  VrfName vrfOf(Entry const& key) const {
+    if (key.ipGenAddr.isV4()) {
+      auto const intf = ip->ipIntfStatus(key.intfId);
+      bool const usable = intf && (intf->activeAddrWithMask().len() || intf->dpRoutingAddresslessEnabled());
+      return usable ? vrfOf(intf->l3Status()) : "";
+    }
+    auto const intf = ip6->intf(key.intfId);
+    return intf && !intf->addr().empty() ? vrfOf(intf->l3Status()) : "";
+  }
+  VrfName vrfOf(OpIntfIdEntry const& key) const {
+    if (key.intfId == IntfId()) return vrfIds->vrf(key.vrfId).vrfName;
+    auto const intf = config->ipIntfConfig(key.intfId);
+    return intf ? vrfOf(intf->l3Config()) : "";
+  }
+
+  Lines wanted() const {
+    Lines lines;
+    for (auto const& [app, table] : clients->clientConfig()) {
+      for (auto const& [key, request] : table->request()) {
+        if (auto const vrf = vrfOf(key); !vrf.empty() && statusOf(vrf))
+          lines.insert(Kuv::format("{} {} {} {}", vrf, key.ipGenAddr, key.intfId, app));
+      }
+    }
+    return lines;
+  }
+  Lines shown() const {
+    Lines lines;
+    auto const add = [&](VrfName const& vrf, Arp::MonitoredNexthop::Status const& in) {
+      for (auto const& [key, nexthop] : in.nextHop()) {
+        if (nexthop->client().empty()) lines.insert(Kuv::format("{} {} {} nobody", vrf, key.ipGenAddr, key.intfId));
+        for (auto const& [app, asked] : nexthop->client())
+          lines.insert(Kuv::format("{} {} {} {}", vrf, key.ipGenAddr, key.intfId, app));
+      }
+    };
+    add("default", *status);
+    for (auto const& [vrf, in] : statuses->vrfStatus()) add(vrf, *in);
+    return lines;
+  }
+
+  // Several requests of a client for one address in a VRF share an entry, with the interface of any of them.
+  using Shared = std::map<String, std::set<IntfId>>;
+  Shared wantedByVrfId() const {
+    Shared all;
+    for (auto const& [app, table] : opClients->clientConfig()) {
+      for (auto const& [key, request] : table->request()) {
+        if (auto const vrf = vrfOf(key); !vrf.empty())
+          all[Kuv::format("{} {} {}", vrf, key.ipGenAddr, app)].insert(key.intfId);
+      }
+    }
+    return all;
+  }
+  void expectByVrfId() const {
+    auto wanted = wantedByVrfId();
+    for (auto const& [vrf, in] : requests->nexthopConfig()) {
+      for (auto const* const family : {&in->ipRequest_, &in->ip6Request_}) {
+        for (auto const& [key, request] : family->walk()) {
+          auto const line = Kuv::format("{} {} {}", vrf, key.ipAddr, key.client);
+          EXPECT_TRUE(wanted[line].count(request.intfId)) << line << " " << request.intfId.stringValue();
+          wanted.erase(line);
+        }
+      }
+    }
+    EXPECT_TRUE(wanted.empty()) << "missing: " << wanted.begin()->first;
+  }
+};
+
+TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
+  VrfName const vrfs[] = {"default", "red", "blue", ""};
+  IpGenAddr const addrs[] = {IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("2001:db8::1")};
+  for (unsigned seed = 1; seed <= 10; ++seed) {
+    SCOPED_TRACE(seed);
+    Bed bed;
+    std::mt19937 random(seed);
+    auto const any = [&](unsigned n) { return random() % n; };
+    auto const l3 = [&] {
+      auto const entity = Pelmo::make<L3::Intf::Status>();
+      entity->vrfIs(vrfs[any(4)]);
+      return entity;
+    };
+    std::map<IntfId, Ptr<L3::Intf::Status>> l3s;
+    for (int step = 0; step < 600; ++step) {
+      IntfId const intf(Kuv::format("Ethernet{}", any(3)));
+      auto const vrf = vrfs[any(3)];
+      bool const there = any(2);
+      auto const ip = bed.ip->ipIntfStatus(intf);
+      auto const ip6 = bed.ip6->intf(intf);
+      auto const config = bed.config->ipIntfConfig(intf);
+      switch (any(17)) {
+        case 0: bed.ip->ipIntfStatusIs(intf, Pelmo::make<Ip::IpIntfStatus>()); break;
+        case 1: bed.ip->ipIntfStatusDel(intf); break;
+        case 2:
+          if (ip) ip->activeAddrWithMaskIs(Kovnet::IpAddrWithMask(there ? "10.0.0.9/24" : ""));
+          break;
+        case 3:
+          if (ip) ip->dpRoutingAddresslessEnabledIs(there);
+          break;
+        case 4:
+          if (ip) ip->l3StatusIs(there ? l3s[intf] = l3() : nullptr);
+          break;
+        case 5: bed.ip6->intfIs(intf, Pelmo::make<Ip6::IntfStatus>()); break;
+        case 6: bed.ip6->intfDel(intf); break;
+        case 7:
+          if (ip6) there ? ip6->addrIs(Kovnet::Ip6AddrWithMask("2001:db8::9/64"), {true}) : ip6->addrDelAll();
+          break;
+        case 8:
+          if (ip6) ip6->l3StatusIs(l3s[intf]);
+          break;
+        case 9:
+          if (l3s[intf]) l3s[intf]->vrfIs(vrfs[any(4)]);
+          break;
+        case 10: there ? void(bed.config->ipIntfConfigIs(intf)) : void(bed.config->ipIntfConfigDel(intf)); break;
+        case 11:
+          if (config) there ? config->l3ConfigIs()->vrfIs(vrf) : void(config->l3ConfigDel());
+          break;
+        case 12:
+          if (there || any(2)) {
+            bed.statuses->vrfStatusIs(vrfs[1 + any(2)], Pelmo::make<Arp::MonitoredNexthop::Status>());
+          } else {
+            bed.statuses->vrfStatusDel(vrfs[1 + any(2)]);
+          }
+          break;
+        case 13: there ? void(bed.vrfIds->vrfIs({any(3), vrf})) : void(bed.vrfIds->vrfDel(any(3))); break;
+        case 14: {
+          OpIntfIdEntry const key{addrs[any(3)], any(2) ? intf : IntfId(), any(3)};
+          auto const table = bed.opClients->clientConfig(any(2) ? "sflowaccel" : "testOpIntfId");
+          there ? void(table->requestIs({key})) : void(table->requestDel(key));
+          break;
+        }
+        default: {
+          Entry const key{addrs[any(3)], intf};
+          auto const table = bed.client(any(2) ? "bfd" : "urib");
+          U64 const trigger = any(3);
+          there ? void(table->requestIs({key, trigger})) : void(table->requestDel(key));
+          if (auto const status = bed.sm && there ? bed.statusOf(bed.vrfOf(key)) : nullptr) {
+            EXPECT_EQ(status->nextHop(key)->triggerResolution(), trigger);
+          }
+        }
+      }
+      if (step == 100 || step == 400) bed.start();  // the second machine finds what the first one left
+      if (step == 300) bed.sm = nullptr;
+      if (!bed.sm) continue;
+      ASSERT_EQ(bed.shown(), bed.wanted()) << step;
+      bed.expectByVrfId();
+      if (testing::Test::HasFailure()) return;
+    }
+  }
+}
+
+// The statuses outlive the agent. What somebody else wrote there is not this machine's to judge.
+TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouched) {
+  Bed bed;
+  IntfId const intf("Ethernet1");
+  auto const l3 = Pelmo::make<L3::Intf::Status>();
+  l3->vrfIs("blue");
+  bed.ip->ipIntfStatusIs(intf)->l3StatusIs(l3);
+  bed.ip->ipIntfStatus(intf)->activeAddrWithMaskIs(Kovnet::IpAddrWithMask("10.0.0.9/24"));
+  Entry const stays{IpGenAddr("10.0.0.1"), intf}, goes{IpGenAddr("10.0.0.2"), intf}, other{IpGenAddr("10.0.0.3"), intf};
+  auto const blue = bed.statuses->vrfStatusIs("blue");
+  for (auto const& entry : {stays, goes}) blue->nextHopIs(entry)->clientIs("bfd", true);
+  blue->nextHopIs(other)->clientIs("laboratory", true);
+  blue->nextHopIs(goes)->clientIs("urib", true);
+  bed.client("bfd")->requestIs({stays, 0});
+
+  Lines told;
+  auto const watch =
+      blue->nextHopChanged().watch([&](Entry const& entry) { told.insert(entry.ipGenAddr.stringValue()); });
+  bed.start();
+  EXPECT_EQ(bed.shown(), (Lines{"blue 10.0.0.1 Ethernet1 bfd", "blue 10.0.0.3 Ethernet1 laboratory"}));
+  bed.sm = nullptr;
+  EXPECT_EQ(told, Lines{"10.0.0.2"});
+}
+
+// Client tables are written by other processes.
+TEST(ProactiveArpInput, ABadRowIsTracedAndIgnored) {
+  Bed bed;
+  IntfId const intf("Ethernet1");
+  auto const l3 = Pelmo::make<L3::Intf::Status>();
+  l3->vrfIs("default");
+  bed.ip->ipIntfStatusIs(intf)->l3StatusIs(l3);
+  bed.ip->ipIntfStatus(intf)->activeAddrWithMaskIs(Kovnet::IpAddrWithMask("10.0.0.9/24"));
+  bed.start();
+  Pelmo::TraceCapture traces;
+  IpGenAddr const addr("10.0.0.1"), noFamily(Kovnet::AddressFamily{7}, {{1}});
+  bed.client("bfd")->requestIs({{addr, IntfId()}, 0});
+  bed.client("bfd")->requestIs({{noFamily, intf}, 0});
+  bed.client("bfd")->requestIs({{addr, intf}, 0});
+  bed.opClients->clientConfig("sflowaccel")->requestIs({{noFamily, intf, 0}});
+  bed.opClients->clientConfig("sflowaccel")->requestIs({{addr, IntfId(), 99}});
+
+  EXPECT_EQ(bed.shown(), Lines{"default 10.0.0.1 Ethernet1 bfd"});
+  bed.expectByVrfId();
+  Lines reports;
+  for (auto const& record : traces.records) {
+    if (record.level == 0) reports.insert(record.text.substr(0, record.text.find(" for ")));
+  }
+  EXPECT_EQ(reports, (Lines{"ProactiveArp entry", "invalid af", "invalid address family"}));
+}
+
+}  // namespace
+}  // namespace MonitoredNexthopAgent

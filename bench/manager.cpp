@@ -59,7 +59,7 @@ struct OneVrf : Kuv::Entity {
                            .arpQuarm = table<Table::Status>("status"),
                            .attHostAddDispatcher = make<DispatchAttachedHost>(),
                            .attHostDelDispatcher = make<DispatchAttachedHost>()},
-               .active = {.netlinkSocket = -1,
+               .active = {.netlinkSocket = make<NetlinkSocket>(),
                           .kernelNetlinkCaller = make<NoKernel>(),
                           .hostInjectConfig = {},
                           .arpManagerConfig = {},

@@ -61,8 +61,6 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
   TRACE(3, "Completed mounts");
   if (!CHECK(status == Statehub::mountSuccess_) || !mounts()->entify(entityManager(), getShmemEntityManager())) return;
   auto const& m = *mounts();
-  VrfManagers::Vrf const vrf{"default", NamespaceName::defaultNamespace(), VrfId(0), getShmemEntityManager()};
-  rootIs({vrf, connTrieReadyStatus(), arpReviewedStatus()->vrfIs(vrf.vrfId)});
   allVrfDirIs({m.allVrfStatusLocal(), m.intfStatusAll(), m.intfStatusLocalAll(), m.kniArpIntfStatus(), m.kniNsIdMap(),
                nsIdReverseMap()});
   Input::Root::Inputs input{.arpInputConfig = m.arpInputConfig(),
@@ -133,7 +131,7 @@ void Agent::buildActive() {
 
   auto const all = shared();
   inputRoot()->makeVrf("default");
-  root()->sharedIs(all);
+  rootIs({{"default", NamespaceName::defaultNamespace(), VrfId(0)}, all});
   root()->arpEventMonSmIs({m.arpQuarm(), m.vrfIdMap()});
   arpKernelIntfSmIs({.procSetting = ActiveProcSetting(),
                      .arpCommonData = arpCommonData(),
@@ -151,22 +149,14 @@ void Agent::buildActive() {
 
   vrfRootSmIs({all});
   fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
-  startDefaultVrf();
+  root()->handleReadiness(0, true);
   standbyModeIs(false);
 }
 
 void Agent::handleVrfReady(VrfName const& vrfName) {
   if (!isBuilt() || standbyMode()) return;
-  if (vrfName == "default") return startDefaultVrf();
+  if (vrfName == "default") return root()->handleReadiness(0, true);
   if (auto const vrfs = vrfRootSm()) vrfs->lookAt(vrfName);
-}
-
-void Agent::startDefaultVrf() {
-  try {
-    root()->handleReadiness(0, true);
-  } catch (std::exception const& failure) {  // the other VRFs do not depend on it
-    TRACE(0, "vrf default cannot be served: {}", failure.what());
-  }
 }
 
 // Once the supervisor has taken over, the neighbours are only as fresh as the standby's kernel had them.
@@ -182,6 +172,7 @@ VrfShared Agent::shared() {
           .shmemEm = getShmemEntityManager(),
           .taskScheduler = taskScheduler(),
           .clock = Kuv::activityManager().clock(),
+          .timerWheel = timerWheel(),
           .arpCommonData = arpCommonData(),
           .allVrfDir = allVrfDir(),
           .inputRoot = inputRoot(),

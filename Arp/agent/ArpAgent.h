@@ -1,8 +1,9 @@
 // The agent: what exists once, and the order in which it comes to life.
 //
 //   doInit               names the paths and tables that the agent needs (Mounts.h)
-//   doMountsComplete     they are there: the default VRF's root, the directory of VRFs, the input pipeline, and the two
-//                        machines that decide when the rest is built: RedundancySm and ArpAgentSm
+//   doMountsComplete     they are there: the directory of VRFs, the input pipeline, and the two machines that decide
+//   when
+//                        the rest is built: RedundancySm and ArpAgentSm
 //   handleRedundancyStatus   the build. A standby mirrors the kernel's neighbours of every VRF (ArpCommonDataSm.h); the
 //                        active agent serves them (Root.h, VrfRootSm.h)
 //   doCleanup            the agent ends, the VRFs live on: what is published stays for the next agent
@@ -90,7 +91,6 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
  private:
   void buildStandby();
   void buildActive();
-  void startDefaultVrf();
   VrfShared shared();
 
   Kuv::Watch const standby_ = standbyModeChanged().watch([this] { handleStandbyMode(); });

@@ -1,8 +1,8 @@
 // Whether a VRF's neighbours have been reviewed since the agent started.
 //
 // After a restart the neighbour table still has the neighbours of the last run. Each neighbour manager compares them
-// with the kernel's and raises its family's flag when that is done. The VRF's monitors begin with what the table has
-// then.
+// with the kernel's and raises its family's flag when that is done; it falls when a manager begins. The VRF's monitors
+// begin with what the table has then.
 #pragma once
 
 #include "Kovnet/Types.h"
@@ -14,6 +14,9 @@ struct ArpReviewedVrf : Kuv::Entity {
   KUV_KEY(Vrf::VrfIdMap::VrfId, vrfId)
   KUV_ATTRIBUTE(bool, v4Reviewed)
   KUV_ATTRIBUTE(bool, v6Reviewed)
+  void reviewedIs(Kovnet::AddressFamily af, bool reviewed) {
+    af == Kovnet::ipv4() ? v4ReviewedIs(reviewed) : v6ReviewedIs(reviewed);
+  }
 };
 struct ArpReviewedStatus : Kuv::Entity {
   KUV_CHILDREN(Vrf::VrfIdMap::VrfId, ArpReviewedVrf, vrf)

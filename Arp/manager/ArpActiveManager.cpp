@@ -61,12 +61,12 @@ void ArpActiveManager::processIpNeigh(IntfId intfId, IpGenAddr const& addr, EthA
 
 int ArpActiveManager::ipNeighAddBase(U32 ifIndex, IpGenAddr const& addr, EthAddr const& ethAddr,
                                      NeighState const& state) {
-  return active.kernelNetlinkCaller->ipNeighAdd(active.netlinkSocket, ifIndex, addr, ethAddr, state);
+  return active.kernelNetlinkCaller->ipNeighAdd(active.netlinkSocket->fd(), ifIndex, addr, ethAddr, state);
 }
 
 int ArpActiveManager::ipNeighDelBase(U32 ifIndex, IpGenAddr const& addr, ArpType type) {
   auto const state = type == ArpType::dynamic() ? NeighState::reachable : NeighState::permanent;
-  return active.kernelNetlinkCaller->ipNeighDel(active.netlinkSocket, ifIndex, addr, state);
+  return active.kernelNetlinkCaller->ipNeighDel(active.netlinkSocket->fd(), ifIndex, addr, state);
 }
 
 String ArpActiveManager::intfIdToDeviceName(IntfId intfId) const {

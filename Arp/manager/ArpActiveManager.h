@@ -17,6 +17,7 @@
 
 #include "Arp/input/InputTypes.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
+#include "Arp/kernel/NetlinkSocket.h"
 #include "Arp/liveness/ArpReviewed.h"
 #include "Arp/manager/ArpManagerCommon.h"
 #include "Arp/manager/RestartReview.h"
@@ -32,7 +33,7 @@
 namespace Arp {
 
 struct ActiveManagerInputs {
-  int netlinkSocket = -1;  // in the VRF's namespace
+  Ptr<NetlinkSocket const> netlinkSocket;  // in the VRF's namespace
   Ptr<KernelNetlinkCallerBase> kernelNetlinkCaller;
   Ptr<HostInject::HostInjectConfig const> hostInjectConfig;
   Ptr<ArpManagerConfig const> arpManagerConfig;

@@ -27,6 +27,7 @@ void ArpStatusManagerBase::forgetPredecessor() {
   for (auto const& set : {sets_.dynamicLinkLocalsPerIntf, sets_.staticLinkLocalsPerIntf}) {
     if (set) set->linkLocalsPerIntfDelAll();
   }
+  active.arpReviewedVrf->reviewedIs(managerAf(), false);
 }
 
 void ArpStatusManagerBase::handleInitialized() {

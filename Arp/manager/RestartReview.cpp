@@ -78,8 +78,7 @@ void ArpActiveManager::updateReviewedOnce() {
   reviewedOnceIs(pendingCodef() && pendingCodef()->reviewedOnce() && arpDef() && arpDef()->reviewed() &&
                  arpNeighborDirCodef() && arpNeighborDirCodef()->reviewedOnce());
   if (!reviewedOnce()) return;
-  auto& reviewed = *active.arpReviewedVrf;
-  managerAf() == Kovnet::ipv4() ? reviewed.v4ReviewedIs(true) : reviewed.v6ReviewedIs(true);
+  active.arpReviewedVrf->reviewedIs(managerAf(), true);
   TRACE(8, "vrf {} end of vrf reconcile", vrfName());
   if (active.reconcileSm) active.reconcileSm->endVrfReconcile(common.vrfId, managerAf());
 }

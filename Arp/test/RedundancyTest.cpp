@@ -51,7 +51,7 @@ TEST_F(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   ASSERT_TRUE(sw.shows(inDefault));
   served->vrfIs("blue");
   ASSERT_TRUE(sw.shows(learned));
-  for (bool const ready : {false, true}) sw.agent->root()->trieContext()->v4ReadyIs(ready);  // says nothing here
+  EXPECT_FALSE(sw.agent->root());
   EXPECT_EQ(sw.records, Lines());
   EXPECT_FALSE(sw.inKernel("blue", "10.0.2.7", mac7));
 

@@ -129,8 +129,8 @@ TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
 
-  sw.namespaces.erase("blue");
-  sw.in("hosts").ip("link del toEthernet2");
+  ASSERT_TRUE(endsBlue());
+  EXPECT_EQ(blue()->netlinkSocket()->fd(), -1);
   sw.namespaceIs("blue");
   fill("blue");
   ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"); }));
@@ -139,7 +139,7 @@ TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   sw.vrfIds->vrfIs({77, "blue"});
   names()->vrfNameToIdIs("blue", 77);
   ASSERT_TRUE(shows(all("blue")));
-  EXPECT_EQ(blue()->vrf.vrfId, VrfId(77));
+  EXPECT_EQ(blue()->in.vrf.vrfId, VrfId(77));
 
   sw.namespaceIs("green");
   sw.port("green", "Ethernet4", "10.0.4.1/24");
@@ -178,30 +178,24 @@ TEST_F(Vrfs, BadNamesHarmNobody) {
   EXPECT_TRUE(sw.agent->vrfRootSm()->vrfRootHas("not named yet"));
 }
 
-TEST_F(Vrfs, AFailedStartIsTakenBackAndTriedAgain) {
+TEST_F(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
   struct Failing : Agent {
-    int failures = 1;
+    std::map<NamespaceName, int> failures{{"default", 2}, {"blue", 2}};
     Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) override {
-      if (ns == "blue" && failures-- > 0) throw std::runtime_error("no caller");
+      if (failures[ns]-- > 0) throw std::runtime_error("no caller");
       return Agent::getKernelNetlinkCallerV4(ns);
     }
   };
-  auto const agent = Pelmo::make<Failing>();
   sw.fibReadyIs("blue", false);
-  sw.start(agent);
-  ASSERT_TRUE(shows(learned("blue")));
-  sw.fibReadyIs("blue", true);  // it starts, and fails
-  ASSERT_TRUE(shows({}));
-  EXPECT_FALSE(blue() || sw.agent->allVrfDir()->vrfToNsHas("blue") || sw.agent->fibReady()->vrfHas("blue"));
-  sw.vrfs()->vrf("blue")->stateIs({});
-  agent->failures = 1;
-  sw.vrfs()->vrf("blue")->stateIs(Ip::active);  // it fails while it is made
-  ASSERT_TRUE(shows({}));
-  EXPECT_FALSE(blue());
-  sw.fibReadyIs("blue", false);  // its next change brings it up
+  sw.start(Pelmo::make<Failing>());
   ASSERT_TRUE(shows(learned("blue")));
   sw.fibReadyIs("blue", true);
-  ASSERT_TRUE(shows(all("blue")));
+  ASSERT_TRUE(sw.comes([&] { return blue()->arpIp6StatusManager(); }));
+  EXPECT_FALSE(blue()->arpStatusManager());
+  sw.pass(10);
+  EXPECT_TRUE(shows(all("blue")));
+  EXPECT_TRUE(sw.agent->root()->arpStatusManager());
+  EXPECT_EQ(sw.left, Lines());
 }
 
 }  // namespace

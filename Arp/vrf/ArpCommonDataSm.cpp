@@ -3,13 +3,18 @@
 namespace ArpCommonData {
 
 bool ManagerContext::shouldCleanupVrf() const {
-  auto const status = in.allVrfStatusLocal->vrf(vrf.vrfName);
-  return !status || status->state() != Ip::active || !in.arpInputStatus->vrfHas(vrf.vrfName);
+  auto const& mounts = *in.shared.mounts;
+  auto const status = mounts.allVrfStatusLocal()->vrf(in.vrf.vrfName);
+  return !status || status->state() != Ip::active || !mounts.arpInputStatus()->vrfHas(in.vrf.vrfName);
 }
 
 void ManagerContext::handleDestruction() {
-  if (shouldCleanupVrf()) return doArpQuarmCleanup();
-  TRACE(8, "not cleaning up arp quarm for vrf {}", vrf.vrfName);
+  if (shouldCleanupVrf()) {
+    doArpQuarmCleanup();
+  } else {
+    TRACE(8, "not cleaning up arp quarm for vrf {}", in.vrf.vrfName);
+  }
+  VrfManagers::handleDestruction();
 }
 
 ArpCommonDataSm::ArpCommonDataSm(Inputs inputs)
@@ -36,7 +41,7 @@ void ArpCommonDataSm::handleVrfCreate(VrfName const& vrfName) {
   auto const now = vrfNow(vrfName);
   if (auto const context = managerPerVrf(vrfName)) {
     if (now.is(*context)) return;
-    TRACE(8, "cleanup vrf {} using vrfId {} as a new vrfId {} has been learned", vrfName, context->vrf.vrfId,
+    TRACE(8, "cleanup vrf {} using vrfId {} as a new vrfId {} has been learned", vrfName, context->in.vrf.vrfId,
           now.vrfId);
     handleVrfDel(vrfName);
   }
@@ -52,32 +57,26 @@ void ArpCommonDataSm::handleVrfDel(VrfName const& vrfName) {
   if (!context) return;
   if (!context->shouldCleanupVrf()) context->doArpQuarmCleanup();  // it lives on, but not under this id
   managerPerVrfDel(vrfName);
-  vrfOfId_.erase(context->vrf.vrfId);
-  if (auto const nsId = context->nsId(); nsId && allVrfDir()->nsToVrf(context->vrf.ns) == vrfName)
-    allVrfDir()->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
-  allVrfDir()->doVrfDel(vrfName);
+  vrfOfId_.erase(context->in.vrf.vrfId);
   arpVrfStatusDir()->vrfStatusDel(vrfName);
-  in.shared.arpCommonData->kernelVrfIntfStatusDirDel(vrfName);
 }
 
 void ArpCommonDataSm::initArpManager() {
   TRACE(8, "vrf {}", VrfName("default"));
-  start({"default", NamespaceName::defaultNamespace(), VrfId(0), in.shared.shmemEm}, 0);
+  start({"default", NamespaceName::defaultNamespace(), VrfId(0)}, 0);
 }
 
 void ArpCommonDataSm::managerForVrfIs(VrfName const& vrfName) {
   auto const now = vrfNow(vrfName);
   TRACE(8, "Instantiating Arp*Manager for vrf {} vrfId {}", vrfName, now.vrfId);
   arpVrfStatusDir()->vrfStatusIs(vrfName);
-  start({vrfName, now.ns, now.vrfId, in.shared.shmemEm}, now.nsId);
+  start({vrfName, now.ns, now.vrfId}, now.nsId);
 }
 
-void ArpCommonDataSm::start(Arp::VrfManagers::Vrf vrf, U32 nsId) {
-  auto const& mounts = *in.shared.mounts;
+void ArpCommonDataSm::start(Arp::VrfManagers::Vrf const& vrf, U32 nsId) {
   endVrfOfId(vrf.vrfId);
-  auto const context = managerPerVrfIs(vrf.vrfName, {vrf, mounts.allVrfStatusLocal(), mounts.arpInputStatus()});
+  auto const context = managerPerVrfIs(vrf.vrfName, {vrf, shared_});
   vrfOfId_[vrf.vrfId] = vrf.vrfName;
-  context->sharedIs(shared_);
   context->initArpStandbyManager(nsId);
 }
 

@@ -16,13 +16,7 @@ using namespace Model;
 
 class ManagerContext : public Arp::VrfManagers {
  public:
-  struct Inputs {
-    Vrf vrf;
-    Ptr<Ip::AllVrfStatusLocal const> allVrfStatusLocal;
-    Ptr<Arp::InputStatus const> arpInputStatus;
-    bool operator==(Inputs const&) const = default;
-  } const in;
-  explicit ManagerContext(Inputs inputs) : VrfManagers(inputs.vrf), in(std::move(inputs)) {}
+  using VrfManagers::VrfManagers;
   bool shouldCleanupVrf() const;  // the VRF has gone
 
  private:
@@ -49,7 +43,7 @@ class ArpCommonDataSm : public Arp::VrfFollower {
   KUV_CHILDREN(VrfName, ManagerContext, managerPerVrf)
 
  private:
-  void start(Arp::VrfManagers::Vrf vrf, U32 nsId);
+  void start(Arp::VrfManagers::Vrf const& vrf, U32 nsId);
   Arp::VrfShared shared_;  // with this machine's own directory
 };
 

@@ -1,100 +1,131 @@
 #include "Arp/vrf/Root.h"
 
-#include <sys/socket.h>
-
-#include <cstring>
-
 namespace Arp {
 
-VrfRoot::VrfRoot(Inputs inputs) : VrfManagers(inputs.vrf), in(std::move(inputs)) {
-  TRACE(8, "initializing root for vrf {}", vrf.vrfName);
+VrfRoot::VrfRoot(Inputs inputs) : VrfManagers(std::move(inputs)), tryAgain_(in.shared.clock) {
+  TRACE(8, "initializing root for vrf {}", in.vrf.vrfName);
+  watch(&tryAgain_, &Kuv::Alarm::due, [this] { handleReadiness(*nsId(), mirror_); });
+  netlinkSocketIs();
   connTrieIs({"connTrie", Kovnet::ipv4()});
   connTrieBuilderIs({perVrfMounts->connectedAndUnderRouteStatus(), connTrie()});
   connTrie6Is({"connTrie6", Kovnet::ipv6()});
   connTrieBuilder6Is({perVrfMounts->connectedAndUnderRouteStatus6(), connTrie6()});
-  trieContextIs({vrf.vrfName, connTrieBuilder()->outputState(), connTrieBuilder6()->outputState()});
-  in.connTrieReadyStatus->triesPerVrfIs(trieContext());
+  trieContextIs({in.vrf.vrfName, connTrieBuilder()->outputState(), connTrieBuilder6()->outputState()});
+  handleShared();
 }
 
-void VrfRoot::handleDestruction() {
-  TRACE(8, "cleaning up root for vrf {}", vrf.vrfName);
-  in.connTrieReadyStatus->triesPerVrfDel(vrf.vrfName);
-  if (!shared_.mounts) return;
-  // Whoever gets the VRF's id next begins with empty sets.
-  shared_.dynamicNeighborsPerVrf->vrfPrefixSetDel(vrf.vrfId);
-  shared_.staticNeighborsPerVrf->vrfPrefixSetDel(vrf.vrfId);
-  shared_.dynamicLinkLocalsPerVrf->linkLocalsPerVrfDel(vrf.vrfId);
-  shared_.staticLinkLocalsPerVrf->linkLocalsPerVrfDel(vrf.vrfId);
+void VrfRoot::inputsIs(Inputs inputs) {
+  REQUIRE(inputs.vrf == in.vrf, "vrf {} is given another one's inputs", in.vrf.vrfName);
+  in = std::move(inputs);
+  enterDirectories();
+  handleShared();
 }
+
+// ---- What begins, in this order
+
+// At the VRF's beginning, and whenever something that all VRFs share is another one.
+void VrfRoot::handleShared() { in.shared.connTrieReadyStatus->triesPerVrfIs(trieContext()); }
 
 void VrfRoot::handleReadiness(U32 id, bool mirror) {
   nsIdIs(id);
-  auto const fib = shared_.fibReady->vrf(vrf.vrfName);
-  if (!fib) return TRACE(8, "vrf {} not yet created", vrf.vrfName);
-  if (!shared_.fibReady->shouldWait() || fib->ready()) return doStartFibReadyDependentSms(id);
-  if (mirror) return initArpStandbyManager(id);
-  TRACE(3, "wait for fib ready for vrf {}", vrf.vrfName);
+  mirror_ |= mirror;
+  startFeature("netlink socket", [&] { netlinkSocket()->open(in.vrf.ns); });
+
+  auto const fib = in.shared.fibReady->vrf(in.vrf.vrfName);
+  if (!fib) return TRACE(8, "vrf {} not yet created", in.vrf.vrfName);
+  if (!in.shared.fibReady->shouldWait() || fib->ready()) return doStartFibReadyDependentSms(id);
+  if (mirror_) return startFeature("standby managers", [&] { initArpStandbyManager(id); });
+  TRACE(3, "wait for fib ready for vrf {}", in.vrf.vrfName);
 }
 
 void VrfRoot::doStartFibReadyDependentSms(U32 id) {
-  TRACE(8, "in vrf {} with nsId {}", vrf.vrfName, id);
-  refreshDispatcherIs({shared_.mounts->arpQuarm()});
+  TRACE(8, "in vrf {} with nsId {}", in.vrf.vrfName, id);
+  refreshDispatcherIs({in.shared.mounts->arpQuarm()});
   initArpManager(id);
 }
 
 void VrfRoot::initArpManager(U32 id) {
   if (trieContext()->v4Ready()) {
-    auto inputs = statusManagerInputs<Ipv4>(id);
-    inputs.connectedAndUnderRouteStatus = perVrfMounts->connectedAndUnderRouteStatus();
-    inputs.ipStatus = shared_.ipIntfStatusSm->createArpIpStatus(vrf.vrfName);
-    arpStatusStandbyManagerDel();
-    arpStatusManagerIs(std::move(inputs));
+    startFeature("IPv4 manager", [&] {
+      auto inputs = statusManagerInputs<Ipv4>(id);
+      inputs.connectedAndUnderRouteStatus = perVrfMounts->connectedAndUnderRouteStatus();
+      inputs.ipStatus = in.shared.ipIntfStatusSm->createArpIpStatus(in.vrf.vrfName);
+      arpStatusStandbyManagerDel();
+      arpStatusManagerIs(std::move(inputs));
+    });
   }
   if (trieContext()->v6Ready()) {
-    auto inputs = statusManagerInputs<Ipv6>(id);
-    inputs.connectedAndUnderRouteStatus = perVrfMounts->connectedAndUnderRouteStatus6();
-    inputs.ipStatus = shared_.ip6IntfStatusSm->createArpIp6Status(vrf.vrfName);
-    arpIp6StatusStandbyManagerDel();
-    arpIp6StatusManagerIs(std::move(inputs));
+    startFeature("IPv6 manager", [&] {
+      auto inputs = statusManagerInputs<Ipv6>(id);
+      inputs.connectedAndUnderRouteStatus = perVrfMounts->connectedAndUnderRouteStatus6();
+      inputs.ipStatus = in.shared.ip6IntfStatusSm->createArpIp6Status(in.vrf.vrfName);
+      arpIp6StatusStandbyManagerDel();
+      arpIp6StatusManagerIs(std::move(inputs));
+    });
   }
 }
 
 template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusManagerInputs(U32 id) {
   constexpr bool v4 = Family::af == Kovnet::ipv4();
-  if (!netlinkSocket_) openNetlinkSocket();
-  auto const& mounts = *shared_.mounts;
-  auto const& input = *shared_.inputRoot;
+  auto const& [vrfName, ns, vrfId] = in.vrf;
+  auto const& shared = in.shared;
+  auto const& mounts = *shared.mounts;
   return {.manager = managerInputs(Family::af, id),
           .active = {.netlinkSocket = netlinkSocket(),
-                     .kernelNetlinkCaller = v4 ? shared_.callers->getKernelNetlinkCallerV4(vrf.ns)
-                                               : shared_.callers->getKernelNetlinkCallerV6(vrf.ns),
+                     .kernelNetlinkCaller = v4 ? shared.callers->getKernelNetlinkCallerV4(ns)
+                                               : shared.callers->getKernelNetlinkCallerV6(ns),
                      .hostInjectConfig = v4 ? mounts.host4InjectConfig() : mounts.host6InjectConfig(),
                      .arpManagerConfig = mounts.arpConfig()->arpManagerConfig(),
                      .refreshDispatcher = refreshDispatcher(),
-                     .scheduler = shared_.taskScheduler,
-                     .clock = shared_.clock,
-                     .inputStatusVrf = mounts.arpInputStatus()->vrf(vrf.vrfName),
-                     .inputPerAfVrf = (v4 ? input.inputPerAfIp4() : input.inputPerAfIp6())->vrf(vrf.vrfName),
-                     .fibReadyVrf = shared_.fibReady->vrf(vrf.vrfName),
-                     .reconcileSm = shared_.reconcileSm,
+                     .scheduler = shared.taskScheduler,
+                     .clock = shared.clock,
+                     .inputStatusVrf = mounts.arpInputStatus()->vrf(vrfName),
+                     .inputPerAfVrf =
+                         (v4 ? shared.inputRoot->inputPerAfIp4() : shared.inputRoot->inputPerAfIp6())->vrf(vrfName),
+                     .fibReadyVrf = shared.fibReady->vrf(vrfName),
+                     .reconcileSm = shared.reconcileSm,
                      .vrfIdMap = mounts.vrfIdMap(),
-                     .arpReviewedVrf = in.arpReviewedVrf},
-          .sets = {.dynamicNeighborsPerPrefix = shared_.dynamicNeighborsPerVrf->vrfPrefixSetIs(vrf.vrfId),
-                   .staticNeighborsPerPrefix = shared_.staticNeighborsPerVrf->vrfPrefixSetIs(vrf.vrfId),
-                   .dynamicLinkLocalsPerIntf = shared_.dynamicLinkLocalsPerVrf->linkLocalsPerVrfIs(vrf.vrfId),
-                   .staticLinkLocalsPerIntf = shared_.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrf.vrfId)},
+                     .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(vrfId)},
+          .sets = {.dynamicNeighborsPerPrefix = shared.dynamicNeighborsPerVrf->vrfPrefixSetIs(vrfId),
+                   .staticNeighborsPerPrefix = shared.staticNeighborsPerVrf->vrfPrefixSetIs(vrfId),
+                   .dynamicLinkLocalsPerIntf = shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId),
+                   .staticLinkLocalsPerIntf = shared.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId)},
           .connectedAndUnderRouteStatus = {},
           .trie = v4 ? connTrie() : connTrie6(),
           .ipStatus = {}};
 }
 
-// Not before the managers start: a namespace that is made again under its name has another kernel behind it.
-void VrfRoot::openNetlinkSocket() {
-  Kovnet::netlinkHandle handle{};
-  if (Kovnet::createNetlinkSocket(handle, 0, vrf.ns.c_str(), SOCK_DGRAM, true, 0) < 0)
-    throw Kuv::Errno(errno, "createNetlinkSocket in " + vrf.ns);
-  netlinkSocket_ = Kovnet::Descriptor(handle.fd);
-  TRACE(2, "netlink socket {} for vrf {}", netlinkSocket(), vrf.vrfName);
+void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
+  TRACE(0, "vrf {}: {} cannot start: {}", in.vrf.vrfName, name, failure.what());
+  if (tryAgain_.timeMin() == Kuv::never) tryAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
+}
+
+// ---- What ends, in this order
+
+void VrfRoot::handleNamespaceGone() {
+  TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", in.vrf.vrfName, in.vrf.ns);
+  tryAgain_.timeMinIs(Kuv::never);
+  netlinkSocket()->close();
+}
+
+// Capacity, proxies, next hops, monitors.
+void VrfRoot::endFeatures() {}
+
+void VrfRoot::handleDestruction() {
+  TRACE(8, "cleaning up root for vrf {}", in.vrf.vrfName);
+  endFeatures();
+  endManagers();
+  in.shared.connTrieReadyStatus->triesPerVrfDel(in.vrf.vrfName);
+  netlinkSocket()->close();
+  // Whoever gets the VRF's id next begins with empty sets.
+  auto const vrfId = in.vrf.vrfId;
+  in.shared.dynamicNeighborsPerVrf->vrfPrefixSetDel(vrfId);
+  in.shared.staticNeighborsPerVrf->vrfPrefixSetDel(vrfId);
+  in.shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfDel(vrfId);
+  in.shared.staticLinkLocalsPerVrf->linkLocalsPerVrfDel(vrfId);
+  for (auto const af : {Kovnet::ipv4(), Kovnet::ipv6()})
+    in.shared.arpReviewedStatus->vrfIs(vrfId)->reviewedIs(af, false);
+  VrfManagers::handleDestruction();
 }
 
 }  // namespace Arp

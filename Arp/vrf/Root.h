@@ -10,30 +10,42 @@
 //
 // What runs is never stopped by a condition that falls again. The default VRF is one like the others, and has besides
 // what exists once for the whole switch.
+//
+// Whoever adds a feature starts it here, through startFeature, in the function for the moment at which it can work, and
+// ends it in endFeatures. Starting is asked for again and again, and what has the same inputs goes on as it is: so what
+// could not start is simply started again, and a new build of the agent changes only those who read what is new.
 #pragma once
 
+#include "Arp/kernel/NetlinkSocket.h"
 #include "Arp/vrf/ArpEventMonSm.h"
 #include "Arp/vrf/VrfManagers.h"
-#include "Kovnet/NetNs.h"
 
 namespace Arp {
 
 class VrfRoot : public VrfManagers {
  public:
-  struct Inputs {
-    Vrf vrf;
-    Ptr<TrieReadyStatus> connTrieReadyStatus;
-    Ptr<ArpReviewedVrf> arpReviewedVrf;
-    bool operator==(Inputs const&) const = default;
-  } const in;
   explicit VrfRoot(Inputs inputs);
+  void inputsIs(Inputs inputs);  // of the same VRF, from another build
 
-  // mirror: standby managers may be made now.
+  // Its namespace has this id. mirror: standby managers may be made now.
   void handleReadiness(U32 nsId, bool mirror);
+  void handleNamespaceGone();
   void doStartFibReadyDependentSms(U32 nsId);
   void initArpManager(U32 nsId);
 
-  int netlinkSocket() const { return netlinkSocket_.get(); }
+  // Runs make(), which starts a part of the VRF or leaves it as it is. What it throws is traced, and everything that is
+  // to run is started again a little later; the rest of the VRF does not suffer.
+  template <class Make> void startFeature(char const* name, Make make) {
+    try {
+      make();
+    } catch (std::exception const& failure) {
+      handleFailure(name, failure);
+    }
+  }
+  // Before the VRF's neighbours leave the table, since features would count them down or ask for them anew.
+  void endFeatures();
+
+  KUV_CHILD(NetlinkSocket, netlinkSocket)  // in the VRF's namespace
   KUV_CHILD(DispatchQuarmArpEntry, refreshDispatcher)
   KUV_CHILD(Routing::TrieGen, connTrie)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, connTrieBuilder)
@@ -43,9 +55,11 @@ class VrfRoot : public VrfManagers {
 
  private:
   void handleDestruction() override;
-  void openNetlinkSocket();
+  void handleShared();
+  void handleFailure(char const* name, std::exception const& failure);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);
-  Kovnet::Descriptor netlinkSocket_;  // in the VRF's namespace
+  Kuv::Alarm tryAgain_;
+  bool mirror_ = false;
 };
 
 // The default VRF's.

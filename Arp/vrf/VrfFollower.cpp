@@ -10,6 +10,12 @@ bool isNamespaceName(NamespaceName const& ns) {
 }
 }  // namespace
 
+VrfFollower::VrfFollower(Sources sources) : sources_(std::move(sources)), lookAgain_(Kuv::activityManager().clock()) {
+  watch(&lookAgain_, &Kuv::Alarm::due, [this] {
+    for (auto const& vrfName : std::exchange(failed_, {})) lookAt(vrfName);
+  });
+}
+
 void VrfFollower::follow() {
   auto const& [statuses, names, namespaces] = sources_;
   watch(statuses, &Ip::AllVrfStatusLocal::vrfChanged, &VrfFollower::handleVrfStatus);
@@ -41,7 +47,7 @@ VrfFollower::VrfNow VrfFollower::vrfNow(VrfName const& vrfName) const {
 }
 
 bool VrfFollower::VrfNow::is(VrfManagers const& managers) const {
-  auto const& [vrfName, itsNs, itsId, tables] = managers.vrf;
+  auto const& [vrfName, itsNs, itsId] = managers.in.vrf;
   auto const itsNsId = managers.nsId();
   return ns == itsNs && (vrfId == VrfId() || vrfId == itsId) && (nsId == 0 || !itsNsId || nsId == itsNsId);
 }
@@ -62,6 +68,8 @@ void VrfFollower::lookAt(VrfName const& vrfName) {
   } catch (std::exception const& failure) {
     TRACE(0, "vrf {} cannot be served: {}", vrfName, failure.what());
     handleVrfDel(vrfName);
+    failed_.insert(vrfName);
+    lookAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
   }
 }
 

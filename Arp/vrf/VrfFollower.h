@@ -8,7 +8,7 @@
 // An id may pass to another VRF before its former one is known to be gone. The former one ends then, since its end
 // takes along what is published under the id.
 //
-// A VRF that cannot be served is traced and taken back whole, and its next change tries again.
+// A VRF that cannot be served is traced and taken back whole, and looked at again a little later.
 #pragma once
 
 #include <map>
@@ -35,7 +35,7 @@ class VrfFollower : public Kuv::StateMachine {
     U32 nsId = 0;                                // 0: none yet
     bool is(VrfManagers const& managers) const;  // what they serve; an id that is missing now says nothing
   };
-  explicit VrfFollower(Sources sources) : sources_(std::move(sources)) {}
+  explicit VrfFollower(Sources sources);
   void follow();  // the last thing in the derived constructor
   VrfNow vrfNow(VrfName const& vrfName) const;
   virtual void handleVrf(VrfName const& vrfName) = 0;
@@ -52,6 +52,8 @@ class VrfFollower : public Kuv::StateMachine {
 
   Sources const sources_;
   std::set<std::pair<NamespaceName, VrfName>> vrfsOfNs_;
+  std::set<VrfName> failed_;
+  Kuv::Alarm lookAgain_;
 };
 
 }  // namespace Arp

@@ -2,33 +2,49 @@
 
 namespace Arp {
 
-VrfManagers::VrfManagers(Vrf itself)
-    : vrf(std::move(itself)), perVrfMounts(PerVrfMounts::makeMounts(vrf.shmemEm, vrf.vrfName, vrf.ns)) {}
+VrfManagers::VrfManagers(Inputs inputs)
+    : in(std::move(inputs)), perVrfMounts(PerVrfMounts::makeMounts(in.shared.shmemEm, in.vrf.vrfName, in.vrf.ns)) {
+  enterDirectories();
+}
 
-void VrfManagers::sharedIs(VrfShared shared) {
-  shared_ = std::move(shared);
-  auto const devices = shared_.arpCommonData->kernelVrfIntfStatusDirIs(vrf.vrfName)->deviceIntfStatusDirIs();
-  shared_.allVrfDir->doVrfAdd(vrf.vrfName, perVrfMounts->kniStatus(), devices);
+void VrfManagers::enterDirectories() {
+  auto const devices = in.shared.arpCommonData->kernelVrfIntfStatusDirIs(in.vrf.vrfName)->deviceIntfStatusDirIs();
+  in.shared.allVrfDir->doVrfAdd(in.vrf.vrfName, perVrfMounts->kniStatus(), devices);
+}
+
+void VrfManagers::endManagers() {
+  arpStatusManagerDel();
+  arpIp6StatusManagerDel();
+  arpStatusStandbyManagerDel();
+  arpIp6StatusStandbyManagerDel();
+}
+
+void VrfManagers::handleDestruction() {
+  endManagers();
+  auto& vrfs = *in.shared.allVrfDir;
+  if (nsId() && vrfs.nsToVrf(in.vrf.ns) == in.vrf.vrfName) vrfs.arpIntfStatusManagerRoot()->neighborDirDel(*nsId());
+  vrfs.doVrfDel(in.vrf.vrfName);
+  in.shared.arpCommonData->kernelVrfIntfStatusDirDel(in.vrf.vrfName);
 }
 
 ManagerInputs VrfManagers::managerInputs(AddressFamily af, U32 id) const {
-  auto const devices = shared_.allVrfDir->intfStatusManagerRoot()->intfStatusManager(vrf.ns);
-  REQUIRE(devices, "vrf {} is in no namespace of the directory", vrf.vrfName);
+  auto const devices = in.shared.allVrfDir->intfStatusManagerRoot()->intfStatusManager(in.vrf.ns);
+  REQUIRE(devices, "vrf {} is in no namespace of the directory", in.vrf.vrfName);
   bool const v4 = af == Kovnet::ipv4();
-  return {.vrfName = vrf.vrfName,
-          .vrfId = vrf.vrfId,
+  return {.vrfName = in.vrf.vrfName,
+          .vrfId = in.vrf.vrfId,
           .nsId = id,
           .kniRoot = devices->kniRoot(),
-          .kniArpStatus = shared_.mounts->kniArpIntfStatus(),
-          .neighborDir = shared_.allVrfDir->arpIntfStatusManagerRoot()->neighborDirIs(id),
+          .kniArpStatus = in.shared.mounts->kniArpIntfStatus(),
+          .neighborDir = in.shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirIs(id),
           .deviceIntfStatusDir = devices->deviceIntfStatusDir(),
-          .arpQuarm = shared_.mounts->arpQuarm(),
-          .attHostAddDispatcher = v4 ? shared_.attHostV4AddDispatcher : shared_.attHostV6AddDispatcher,
-          .attHostDelDispatcher = v4 ? shared_.attHostV4DelDispatcher : shared_.attHostV6DelDispatcher};
+          .arpQuarm = in.shared.mounts->arpQuarm(),
+          .attHostAddDispatcher = v4 ? in.shared.attHostV4AddDispatcher : in.shared.attHostV6AddDispatcher,
+          .attHostDelDispatcher = v4 ? in.shared.attHostV4DelDispatcher : in.shared.attHostV6DelDispatcher};
 }
 
 void VrfManagers::initArpStandbyManager(U32 id) {
-  TRACE(8, "vrf {} nsId {}", vrf.vrfName, id);
+  TRACE(8, "vrf {} nsId {}", in.vrf.vrfName, id);
   nsIdIs(id);
   if (!arpStatusManager()) arpStatusStandbyManagerIs(managerInputs(Kovnet::ipv4(), id));
   if (!arpIp6StatusManager()) arpIp6StatusStandbyManagerIs(managerInputs(Kovnet::ipv6(), id));
@@ -47,10 +63,10 @@ void cleanUp(std::initializer_list<Ptr<ArpManagerCommon>> managers, Quarm::Quarm
 }  // namespace
 
 void VrfManagers::doArpQuarmCleanup() {
-  auto const arpQuarm = shared_.mounts ? shared_.mounts->arpQuarm() : nullptr;
-  if (!arpQuarm || vrf.vrfId == VrfId(0)) return;
-  cleanUp({arpStatusManager(), arpStatusStandbyManager()}, arpQuarm->arpEntry_, vrf.vrfId);
-  cleanUp({arpIp6StatusManager(), arpIp6StatusStandbyManager()}, arpQuarm->neighborEntry_, vrf.vrfId);
+  auto const arpQuarm = in.shared.mounts ? in.shared.mounts->arpQuarm() : nullptr;
+  if (!arpQuarm || in.vrf.vrfId == VrfId(0)) return;
+  cleanUp({arpStatusManager(), arpStatusStandbyManager()}, arpQuarm->arpEntry_, in.vrf.vrfId);
+  cleanUp({arpIp6StatusManager(), arpIp6StatusStandbyManager()}, arpQuarm->neighborEntry_, in.vrf.vrfId);
 }
 
 }  // namespace Arp

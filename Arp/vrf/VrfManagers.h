@@ -4,6 +4,8 @@
 // Each address family has at most one manager. The standby one mirrors the kernel's neighbours into the neighbour table
 // and touches nothing; the active one decides about them. On a standby supervisor there are only the former
 // (ManagerContext); on the active one the VRF's root (Root.h) begins with them and goes over to the latter.
+//
+// A VRF stands in the directories that others look VRFs up in (AllVrfDir, CommonData) from its beginning to its end.
 #pragma once
 
 #include "Arp/manager/ArpStatusManager.h"
@@ -13,19 +15,22 @@
 
 namespace Arp {
 
+constexpr Kuv::Seconds untilTriedAgain = 5;  // what could not start
+
 class VrfManagers : public Kuv::StateMachine {
  public:
   struct Vrf {
     VrfName vrfName;
     NamespaceName ns;
     VrfId vrfId;
-    Ptr<KuvSharedMem::EntityManager> shmemEm;
     bool operator==(Vrf const&) const = default;
-  } const vrf;
-  explicit VrfManagers(Vrf vrf);
-
-  // Before anything else is asked: makes the VRF known in the common data and in the VRF directory.
-  void sharedIs(VrfShared shared);
+  };
+  struct Inputs {
+    Vrf vrf;
+    VrfShared shared;
+    bool operator==(Inputs const&) const = default;
+  } in;
+  explicit VrfManagers(Inputs inputs);
   void initArpStandbyManager(U32 nsId);
   // The VRF goes: its neighbours leave the table, also those that an earlier agent left there. The default VRF never
   // goes.
@@ -40,7 +45,9 @@ class VrfManagers : public Kuv::StateMachine {
 
  protected:
   ManagerInputs managerInputs(AddressFamily af, U32 nsId) const;
-  VrfShared shared_;
+  void enterDirectories();
+  void endManagers();
+  void handleDestruction() override;  // ends the managers, then leaves the directories
 };
 
 }  // namespace Arp

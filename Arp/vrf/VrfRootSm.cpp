@@ -13,32 +13,26 @@ VrfRootSm::VrfRootSm(Inputs inputs)
 void VrfRootSm::handleVrf(VrfName const& vrfName) {
   if (vrfNow(vrfName).active) return handleVrfCreate(vrfName);
   handleVrfDel(vrfName);
-  handleViewsDel(vrfName);
+  handleVrfGone(vrfName);
 }
 
 void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
   auto const now = vrfNow(vrfName);
   TRACE(8, "vrf {} is active", vrfName);
-  if (now.vrfId == VrfId()) return TRACE(8, "vrfNameToId map not yet ready for vrf {}", vrfName);
   if (auto const root = vrfRoot(vrfName)) {
-    if (now.is(*root)) {
-      if (!now.nsId) return TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", vrfName, now.ns);
-      return root->handleReadiness(now.nsId, false);
-    }
-    TRACE(6, "vrfRoot for vrf {} has previous vrfId {}", vrfName, root->vrf.vrfId);
+    if (now.is(*root)) return now.nsId ? root->handleReadiness(now.nsId, false) : root->handleNamespaceGone();
+    TRACE(6, "vrfRoot for vrf {} has previous vrfId {}", vrfName, root->in.vrf.vrfId);
     handleVrfDel(vrfName);
   }
+  if (now.vrfId == VrfId()) return TRACE(8, "vrfNameToId map not yet ready for vrf {}", vrfName);
   create(vrfName, now);
 }
 
 void VrfRootSm::create(VrfName const& vrfName, VrfNow const& now) {
   auto const& shared = in.shared;
   endVrfOfId(now.vrfId);
-  auto const root = vrfRootIs(vrfName, {.vrf = {vrfName, now.ns, now.vrfId, shared.shmemEm},
-                                        .connTrieReadyStatus = shared.connTrieReadyStatus,
-                                        .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(now.vrfId)});
+  auto const root = vrfRootIs(vrfName, {{vrfName, now.ns, now.vrfId}, shared});
   vrfOfId_[now.vrfId] = vrfName;
-  root->sharedIs(shared);
   shared.inputRoot->makeVrf(vrfName);
   if (vrfRoot(vrfName) != root) return;  // who heard of the VRF has ended it
   shared.fibReady->vrfIs(vrfName)->readyIs(shared.fibReadyStatus->vrfHas(vrfName));
@@ -49,23 +43,19 @@ void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
   TRACE(8, "for vrf {}", vrfName);
   auto const root = vrfRoot(vrfName);
   if (!root) return;
-  auto const vrfId = root->vrf.vrfId;
-  auto const nsId = root->nsId();
+  auto const vrfId = root->in.vrf.vrfId;
   auto const& shared = in.shared;
+  root->endFeatures();
   root->doArpQuarmCleanup();
   vrfRootDel(vrfName);
   vrfOfId_.erase(vrfId);
   for (auto const af : {Kovnet::ipv4(), Kovnet::ipv6()}) shared.reconcileSm->endVrfReconcile(vrfId, af);
-  if (nsId && shared.allVrfDir->nsToVrf(root->vrf.ns) == vrfName)
-    shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirDel(*nsId);
   shared.fibReady->vrfDel(vrfName);
   shared.arpReviewedStatus->vrfDel(vrfId);
-  shared.allVrfDir->doVrfDel(vrfName);
   shared.inputRoot->cleanupVrf(vrfName);
-  shared.arpCommonData->kernelVrfIntfStatusDirDel(vrfName);
 }
 
-void VrfRootSm::handleViewsDel(VrfName const& vrfName) {
+void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
   in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);

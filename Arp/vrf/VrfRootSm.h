@@ -1,9 +1,17 @@
 // Makes and removes the roots of all VRFs but the default one.
 //
 // A VRF has a root while its status is active and names a namespace, from the moment in which it has a VRF id. Another
-// id, name or id of its namespace means another VRF: the root goes, and a new one is made. With the VRF go its
-// neighbours, its views and its place in every directory. When only this machine ends, as when the agent does, the VRFs
-// live on: their published neighbours and the state that the next agent finds stay.
+// id, name or id of its namespace means another VRF: the root goes, and a new one is made.
+//
+// Three things may end, and each has its function:
+//
+//   VrfRoot::handleDestruction   the VRF's machines, for whatever reason. When the agent ends there is nothing more:
+//   the
+//                                VRFs live on, with their published neighbours and the state that the next agent finds
+//   handleVrfDel                 the VRF's id or its namespace is given up: its neighbours leave the table, and with
+//   them
+//                                goes all that is kept under the id
+//   handleVrfGone                the VRF: what is kept under its name
 #pragma once
 
 #include "Arp/vrf/Root.h"
@@ -22,6 +30,7 @@ class VrfRootSm : public VrfFollower {
   void handleVrf(VrfName const& vrfName) override;
   void handleVrfCreate(VrfName const& vrfName);
   void handleVrfDel(VrfName const& vrfName) override;
+  void handleVrfGone(VrfName const& vrfName);
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
 
   KUV_CHILDREN(VrfName, VrfRoot, vrfRoot)
@@ -29,7 +38,6 @@ class VrfRootSm : public VrfFollower {
 
  private:
   void create(VrfName const& vrfName, VrfNow const& now);
-  void handleViewsDel(VrfName const& vrfName);
 };
 using VrfRootSmBase = VrfRootSm;
 

@@ -34,6 +34,7 @@ struct VrfShared {
   Ptr<KuvSharedMem::EntityManager> shmemEm;
   Ptr<Kovkit::TaskSchedulerRoot> taskScheduler;
   Ptr<Kuv::Clock const> clock;
+  Ptr<Kovkit::TimerWheel> timerWheel;
   Ptr<CommonData> arpCommonData;
   Ptr<AllVrfDir> allVrfDir;
   Ptr<Input::Root> inputRoot;  // this and the views below: null on a standby supervisor

@@ -72,7 +72,7 @@ struct Bed : Kuv::Entity {
     ip6ViewsIs({table<Ip6::Status>("ip6/status"), Pelmo::make<RouterAdvt::Status>()});
     runMode->modeIs(AgentRunMode::Mode::active);
     reconcileSmIs({runMode, {}});
-    socket = Kovnet::Descriptor(Kovnet::socketAt(AF_NETLINK, SOCK_RAW, 0, "blue"));
+    socket->open("blue");
     input.v4->configIs(config.v4);
     input.v6->configIs(config.v6);
     for (auto* family : {&added, &removed}) {
@@ -105,7 +105,7 @@ struct Bed : Kuv::Entity {
     constexpr bool v6 = Family::af == Kovnet::ipv6();
     typename StatusManager<Family>::Inputs all{
         .manager = manager(v6),
-        .active = {.netlinkSocket = socket.get(),
+        .active = {.netlinkSocket = socket,
                    .kernelNetlinkCaller = caller,
                    .hostInjectConfig = {},
                    .arpManagerConfig = Pelmo::make<ArpManagerConfig>(),
@@ -202,7 +202,7 @@ struct Bed : Kuv::Entity {
   AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/bed");
   Ptr<KernelMirror> mirror;
   VrfId vrfId = 1;
-  Kovnet::Descriptor socket;
+  Ptr<NetlinkSocket> const socket = Pelmo::make<NetlinkSocket>();
   Ptr<Table::Status> arpQuarm;
   Ptr<DispatchQuarmArpEntry> refreshDispatcher;
   Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> const routes = Pelmo::make<Quarm::Fib::ConnectedAndUnderRouteStatus>();

@@ -31,7 +31,7 @@ TEST_F(StatusManagers, ANeighbourThatTheKernelResolvesIsPublishedAndLeavesWithIt
   auto const mac = bed->host.mac("toEthernet1").stringValue();
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
-  ipNeighAdd(bed->socket.get(), port1.ifIndex, IpAddr("10.1.0.2"), {}, NeighState::resolve);
+  ipNeighAdd(bed->socket->fd(), port1.ifIndex, IpAddr("10.1.0.2"), {}, NeighState::resolve);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac + " learned 1"}));
   EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24"}));
   bed->arpStatusManager()->handleIntf(e1);

@@ -7,9 +7,11 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "Arp/nexthop/NexthopTrace.h"
 #include "Arp/view/ClientNexthop.h"
+#include "Kuv/StateMachine.h"
 
 namespace MonitoredNexthopAgent {
 using Kovnet::IntfId, Kovnet::IpGenAddr, Kuv::Ptr, Kuv::String, L3::VrfName, Vrf::VrfIdMap::VrfId;

@@ -5,6 +5,7 @@
 // Who derives from this is told each time, and reads in vrf() what is named now.
 #pragma once
 
+#include "Kuv/StateMachine.h"
 #include "Model/Ip.h"
 
 namespace Arp {

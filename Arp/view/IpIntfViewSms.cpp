@@ -1,5 +1,7 @@
 #include "Arp/view/IpIntfViewSms.h"
 
+#include "Brisktrace/Trace.h"
+
 namespace Arp {
 namespace {
 template <class T> Pelmo::TraceScope const viewScope("Arp", T::machine);

@@ -7,20 +7,54 @@
 //   sw.start();
 //   EXPECT_TRUE(sw.shows({"blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 static"}));
 //
+// A host that answers, and what goes over its cable:
+//
+//   Host& host = sw.host("blue", "Ethernet3", "10.0.3.1/24 2001:db8::1/64", "10.0.3.9/24 2001:db8::9/64");
+//   Recorder wire(host.port);
+//   host.answersIs(false);
+//   EXPECT_TRUE(sw.comes([&] { return wire.sent(Frame::request).size() == 3; }));
+//
 // Kernel, tables and state database are real and outlive the agent. Time is the tests' own: it moves a little with
 // every look of comes(), and by pass(). What leaves the neighbour table even for a moment is in `left`.
 #pragma once
 
 #include <gtest/gtest.h>
 
+#include <list>
+
 #include "AgentBase/Log.h"
 #include "Arp/agent/ArpAgent.h"
+#include "Arp/test/Recorder.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
 
 namespace Arp {
 
 using Lines = std::vector<String>;
+
+// In a namespace of its own, where its device is "eth0". Its kernel answers for its addresses, and resolves others.
+struct Host {
+  Host(Net::Namespace const& of, String const& device, String const& portAddress, String const& address)
+      : in("host" + device), ends(Net::cable({of, device, portAddress}, {in, "eth0", address})) {}
+
+  void answersIs(bool answers) {  // without: it hears everything and says nothing
+    Net::run("tc -n " + in.name + " qdisc replace dev eth0 root pfifo limit " + (answers ? "1000" : "0"));
+  }
+  void pluggedIs(bool plugged) {  // without: the port is up and has no carrier
+    in.ip(String("link set eth0 ") + (plugged ? "up" : "down"));
+  }
+  void answersForAll(String const& prefix) {  // IPv4; of IPv6 each address is a device's own
+    in.ip("route add local " + prefix + " dev eth0");
+  }
+  void macIs(String const& mac) {  // and tells nobody
+    in.ip("link set eth0 address " + mac);
+    eth0.mac = EthAddr(mac);
+  }
+
+  Net::Namespace const in;
+  std::pair<Net::Port, Net::Port> ends;
+  Net::Port &port = ends.first, &eth0 = ends.second;
+};
 
 struct Switch {
   Switch() {
@@ -80,6 +114,11 @@ struct Switch {
   Net::Port port(VrfName const& vrf, String const& device, String const& address) {
     if (vrf == "default") devices.push_back(device);
     return Net::cable({in(vrf), device, address}, {in("hosts"), "to" + device}).first;
+  }
+  // A port with a host on it, which lives as long as the switch. Without an address the port can join a bridge.
+  Host& host(VrfName const& vrf, String const& device, String const& portAddress, String const& address) {
+    if (vrf == "default") devices.push_back(device);
+    return hosts.emplace_back(in(vrf), device, portAddress, address);
   }
   Net::Namespace const& in(VrfName const& ns) const { return *namespaces.at(ns); }
   void learn(VrfName const& vrf, String const& addr, String const& device, String const& mac) {
@@ -143,6 +182,7 @@ struct Switch {
 
   AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
   std::map<VrfName, std::unique_ptr<Net::Namespace>> namespaces;
+  std::list<Host> hosts;
   Ptr<Table::Status> table;
   Ptr<Vrf::VrfIdMap::Status> vrfIds;
   Ptr<KernelMirror> mirror;

@@ -156,13 +156,13 @@ void ActivityManager::run() {
 
 void ActivityManager::pass(Seconds time) {
   bool const ran = !clock_->standing();
-  auto const end = clock_->now() + time;
-  for (auto now = end - time;; turn(0)) {
-    now = std::max(now, std::min(next(), end));
+  auto now = clock_->now();
+  auto const end = now + time;
+  do {  // the last turn is at the end: descriptors are served also when no alarm is due
+    now = std::clamp(next(), now, end);
     clock_->nowIs(now);
-    if (next() > end) break;
-  }
-  clock_->nowIs(end);
+    turn(0);
+  } while (now < end || next() <= end);
   if (ran) clock_->nowIs(0);
 }
 

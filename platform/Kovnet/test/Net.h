@@ -21,14 +21,15 @@ namespace Net {
 using Pelmo::String;
 
 // Gives the command's output; throws with it when the command fails.
-inline String ip(String const& arguments) {
+inline String run(String const& command) {
   String output;
-  auto* const pipe = popen(("exec ip " + arguments + " 2>&1").c_str(), "re");
+  auto* const pipe = popen(("exec " + command + " 2>&1").c_str(), "re");
   char part[4096];
   while (auto const size = std::fread(part, 1, sizeof part, pipe)) output.append(part, size);
-  if (pclose(pipe) != 0) throw std::runtime_error("ip " + arguments + ": " + output);
+  if (pclose(pipe) != 0) throw std::runtime_error(command + ": " + output);
   return output;
 }
+inline String ip(String const& arguments) { return run("ip " + arguments); }
 
 // Waits for something that another process or the kernel does. False: it has not come about in good time.
 template <class Condition> bool eventually(Condition holds, std::chrono::milliseconds most = std::chrono::seconds(10)) {
@@ -55,6 +56,10 @@ struct Namespace {
   }
   bool isOwn() const { return name == Kovnet::DEFAULT_NS; }
   String ip(String const& arguments) const { return Net::ip((isOwn() ? "" : "-n " + name + " ") + arguments); }
+  void settingIs(String const& name, String const& value) const {  // "ipv6/conf/et1/accept_dad", "0"
+    Kovnet::InNetNs const inside(this->name.c_str());
+    if (!(std::ofstream("/proc/sys/net/" + name) << value << std::flush)) throw std::runtime_error(name);
+  }
   unsigned ifIndex(String const& device) const {
     Kovnet::InNetNs const inside(name.c_str());
     return inside ? if_nametoindex(device.c_str()) : 0;
@@ -78,10 +83,7 @@ struct Port {
 inline std::pair<Port, Port> cable(Port a, Port b) {
   a.in.ip("link add " + a.device + " type veth peer name " + b.device + " netns " + b.in.name);
   for (auto* port : {&a, &b}) {
-    {
-      Kovnet::InNetNs const inside(port->in.name.c_str());
-      std::ofstream("/proc/sys/net/ipv6/conf/" + port->device + "/accept_dad") << 0;
-    }
+    port->in.settingIs("ipv6/conf/" + port->device + "/accept_dad", "0");
     std::istringstream addresses(port->address);
     for (String address; addresses >> address;) port->in.ip("address add " + address + " dev " + port->device);
     port->in.ip("link set " + port->device + " up");

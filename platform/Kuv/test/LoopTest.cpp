@@ -86,7 +86,7 @@ TEST_F(Loop, ADescriptorIsReadableUntilItIsDrainedAndSilentAfterMinusOne) {
   for (int i = 0; i < 3; ++i) ASSERT_EQ(write(pair[1], "x", 1), 1);
   activityManager().turn(0);
   EXPECT_EQ(reads, 1);
-  activityManager().turn(0);
+  activityManager().pass(1);  // also without an alarm
   fd->notifyOnReadableIs(false);
   activityManager().turn(0);
   EXPECT_EQ(reads, 2);

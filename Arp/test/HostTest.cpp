@@ -1,0 +1,48 @@
+// The hosts and the recorder on which tests of the whole agent stand.
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+
+TEST(Host, AnswersForBothFamiliesUntilItIsSilentOrUnplugged) {
+  Switch sw;
+  sw.vrfIs("blue");
+  Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
+  host.answersForAll("10.0.2.128/25");
+  sw.start();
+  Recorder wire(host.port);
+  auto const resolve = [&](String const& addr) {
+    sw.in("blue").ip("neigh replace " + addr + " dev Ethernet2 nud none");
+    sw.in("blue").ip("neigh replace " + addr + " dev Ethernet2 use");
+  };
+  auto const mac = host.eth0.mac.stringValue();
+  for (auto const* addr : {"10.0.2.9", "10.0.2.200", "2001:db8::9"}) resolve(addr);
+  EXPECT_TRUE(sw.shows({"blue 10.0.2.9 Ethernet2 " + mac + " learned", "blue 10.0.2.200 Ethernet2 " + mac + " learned",
+                        "blue 2001:db8::9 Ethernet2 " + mac + " learned"}));
+
+  auto const own = host.port.mac;
+  for (auto const& [asks, answers, addr] : {std::tuple(Frame::request, Frame::reply, IpGenAddr("10.0.2.9")),
+                                            {Frame::solicitation, Frame::advertisement, IpGenAddr("2001:db8::9")}}) {
+    auto const asked = wire.sent(asks), answered = wire.frames(answers);
+    ASSERT_FALSE(asked.empty() || answered.empty()) << Kuv::text(wire.frames());
+    EXPECT_EQ(std::tuple(asked[0].source, asked[0].mac, asked[0].target), std::tuple(own, own, addr));
+    EXPECT_EQ(std::tuple(answered[0].sent, answered[0].destination, answered[0].mac),
+              std::tuple(false, own, host.eth0.mac));
+    EXPECT_EQ(answered[0].solicited, addr.isV6());
+  }
+
+  host.answersIs(false);
+  wire.clear();
+  for (auto const* addr : {"10.0.2.10", "2001:db8::9"}) resolve(addr);
+  EXPECT_TRUE(sw.comes([&] { return wire.sent(Frame::solicitation).size() + wire.sent(Frame::request).size() >= 4; }));
+  EXPECT_EQ(wire.frames(Frame::reply).size() + wire.frames(Frame::advertisement).size(), 0u);
+  host.answersIs(true);
+  resolve("10.0.2.9");
+  EXPECT_TRUE(sw.comes([&] { return wire.frames(Frame::reply).size() == 1; }));
+
+  host.pluggedIs(false);
+  EXPECT_TRUE(sw.comes([&] { return sw.in("blue").ip("link show Ethernet2").find("NO-CARRIER") != String::npos; }));
+}
+
+}  // namespace
+}  // namespace Arp

@@ -21,68 +21,58 @@ void Ip4WinnerSm::eventToInputStream(String const& vrf, InputConfigKey const& ke
   TRACE(3, "Ip4WinnerSm::inputStream => vrf {} neighbor {} was {} and now is {}", vrf, key, old, now);
   auto const oldKey = old ? MaybeKey(*old) : std::nullopt;
   auto const newKey = now ? MaybeKey(*now) : std::nullopt;
-  if (newKey && seen_.put(vrf, key.addr, *newKey, now)) eventToSeenStream(vrf, key.addr, *newKey, now);
-  if (oldKey && oldKey != newKey && seen_.put(vrf, key.addr, *oldKey, std::nullopt)) {
-    eventToSeenStream(vrf, key.addr, *oldKey, std::nullopt);
-  }
+  if (oldKey && oldKey != newKey) seen_.put(vrf, key.addr, *oldKey, std::nullopt);
+  if (newKey) seen_.put(vrf, key.addr, *newKey, now);
+  eventToSeenStream(vrf, key, now);
 }
 
-void Ip4WinnerSm::eventToSeenStream(String const& vrf, IpGenAddr const& addr, Key const& key, MaybeEntry const& entry) {
-  eventToEmptyStream(vrf, addr, key, entry);
-  eventToRemoveStream(vrf, addr, key, entry);
-  eventToForeachStream(vrf, addr, key);
-  eventToIsBlockedStream(vrf, addr, key, entry);
+void Ip4WinnerSm::eventToSeenStream(String const& vrf, InputConfigKey const& key, MaybeEntry const& now) {
+  if (key.isEmpty()) eventToEmptyStream(vrf, key.addr, now);
+  if (!now) eventToRemoveStream(vrf, key);
+  eventToForeachStream(vrf, key.addr);
 }
 
-void Ip4WinnerSm::eventToEmptyStream(String const& vrf, IpGenAddr const& addr, Key const& key,
-                                     MaybeEntry const& entry) {
-  if (!key.isEmpty()) return;
-  if (!entry && emptyKey(vrf, addr) != key) return;  // another one has replaced it
-  auto const value = entry ? MaybeKey(key) : std::nullopt;
+void Ip4WinnerSm::eventToEmptyStream(String const& vrf, IpGenAddr const& addr, MaybeEntry const& now) {
+  auto const value = now ? MaybeKey(*now) : std::nullopt;
   TRACE(3, "Ip4WinnerSm::emptyStream => vrf {} the empty neighbor {} has priority {}", vrf, addr, value);
   seenEmpty_.put(vrf, addr, value);
 }
 
-void Ip4WinnerSm::eventToRemoveStream(String const& vrf, IpGenAddr const& addr, Key const& key,
-                                      MaybeEntry const& entry) {
-  if (entry) return;
-  InputConfigKey const inputKey{addr, key.intfId()};
-  auto const records = localAttrStore()->blocked()->vrf(vrf);
-  if (!records || !records->blockedEntryHas(inputKey)) return;
-  if (Key(records->blockedEntry(inputKey).configEntry) != key) return;  // it is about the entry's new key
-  TRACE(3, "Ip4WinnerSm::removeStream => vrf {} neighbor {}", vrf, inputKey);
-  decided_.put(vrf, inputKey, std::nullopt);
-  eventToBlockedStream(vrf, inputKey, std::nullopt);
+void Ip4WinnerSm::eventToRemoveStream(String const& vrf, InputConfigKey const& key) {
+  TRACE(3, "Ip4WinnerSm::removeStream => vrf {} neighbor {}", vrf, key);
+  decided_.put(vrf, key, std::nullopt);
+  eventToBlockedStream(vrf, key, std::nullopt);
 }
 
-void Ip4WinnerSm::eventToForeachStream(String const& vrf, IpGenAddr const& addr, Key const& key) {
+void Ip4WinnerSm::eventToForeachStream(String const& vrf, IpGenAddr const& addr) {
   auto const entries = localAttrStore()->seenEntries()->vrf(vrf);
   auto const address = entries ? entries->address(addr) : nullptr;
   if (!address) return;
-  for (auto const& [other, entry] : address->priorityInterface()) {
-    if (other != key) eventToIsBlockedStream(vrf, addr, other, entry);
+  std::vector<InputConfigEntry> stands;
+  for (auto const& [key, entry] : address->priorityInterface()) {
+    isBlocked(vrf, addr, key) ? eventToIsBlockedStream(vrf, {entry, true}) : stands.push_back(entry);
   }
+  for (auto const& entry : stands) eventToIsBlockedStream(vrf, {entry, false});
 }
 
-void Ip4WinnerSm::eventToIsBlockedStream(String const& vrf, IpGenAddr const& addr, Key const& key,
-                                         MaybeEntry const& entry) {
-  if (!entry) return;
-  InputConfigKey const inputKey{addr, key.intfId()};
+bool Ip4WinnerSm::isBlocked(String const& vrf, IpGenAddr const& addr, Key const& key) const {
+  InputConfigKey const neighbor{addr, key.intfId()};
   auto const empty = emptyKey(vrf, addr);
-  bool blocked = false;
   if (key.isEmpty()) {
     auto const best = bestKey(vrf, addr);
-    blocked = best && empty && (best != key || empty != key);
+    bool const blocked = best != key;
     TRACE(3, "Ip4WinnerSm::isBlockedStream vrf {} neighbor {} is {}blocked because priority {} is {}equal to {}", vrf,
-          inputKey, blocked ? "" : "not ", best, blocked ? "not " : "", key);
-  } else {
-    blocked = empty && *empty < key;
-    TRACE(3,
-          "Ip4WinnerSm::isBlockedStream vrf {} neighbor {} is {}blocked because priority {} is {} preferred than {} ",
-          vrf, inputKey, blocked ? "" : "not ", empty, blocked ? "more" : "less", key);
+          neighbor, blocked ? "" : "not ", best, blocked ? "not " : "", key);
+    return blocked;
   }
-  BlockedConfigEntry const record{*entry, blocked};
-  if (decided_.put(vrf, inputKey, record)) eventToBlockedStream(vrf, inputKey, record);
+  bool const blocked = empty && *empty < key;
+  TRACE(3, "Ip4WinnerSm::isBlockedStream vrf {} neighbor {} is {}blocked because priority {} is {} preferred than {} ",
+        vrf, neighbor, blocked ? "" : "not ", empty, blocked ? "more" : "less", key);
+  return blocked;
+}
+
+void Ip4WinnerSm::eventToIsBlockedStream(String const& vrf, BlockedConfigEntry const& record) {
+  if (decided_.put(vrf, record.key(), record)) eventToBlockedStream(vrf, record.key(), record);
 }
 
 void Ip4WinnerSm::eventToBlockedStream(String const& vrf, InputConfigKey const& key,

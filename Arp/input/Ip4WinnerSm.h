@@ -6,10 +6,10 @@
 // an address both without and with an interface, not even while a change is handled. Without an interface-less entry
 // nothing is blocked.
 //
-// A change is filed in the record of its address (seenEntries). From there it goes, in this order: the address's
-// interface-less key is brought up to date (seenEmptyEntries), the decision on an entry that has gone is dropped, the
-// other entries of the address are decided again, and at last the changed entry is. Only a decision that changes
-// (blocked) reaches the output.
+// A change is filed in the record of its address (seenEntries), and the key of the address's interface-less entry is
+// brought up to date (seenEmptyEntries). Then the whole address is decided once: first every entry that is blocked or
+// has gone leaves the output, then those that stand come. Only a decision that changes (blocked) reaches the output, so
+// a neighbour that another writer takes over never leaves it.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"
@@ -33,13 +33,14 @@ class Ip4WinnerSm : public Kovx::Machine {
   using Key = PriorityInterfaceKey;
   using MaybeKey = Kuv::Optional<Key>;
   void eventToInputStream(String const& vrf, InputConfigKey const& key, MaybeEntry const& old, MaybeEntry const& now);
-  void eventToSeenStream(String const& vrf, IpGenAddr const& addr, Key const& key, MaybeEntry const& entry);
-  void eventToEmptyStream(String const& vrf, IpGenAddr const& addr, Key const& key, MaybeEntry const& entry);
-  void eventToRemoveStream(String const& vrf, IpGenAddr const& addr, Key const& key, MaybeEntry const& entry);
-  void eventToForeachStream(String const& vrf, IpGenAddr const& addr, Key const& key);
-  void eventToIsBlockedStream(String const& vrf, IpGenAddr const& addr, Key const& key, MaybeEntry const& entry);
+  void eventToSeenStream(String const& vrf, InputConfigKey const& key, MaybeEntry const& now);
+  void eventToEmptyStream(String const& vrf, IpGenAddr const& addr, MaybeEntry const& now);
+  void eventToRemoveStream(String const& vrf, InputConfigKey const& key);
+  void eventToForeachStream(String const& vrf, IpGenAddr const& addr);
+  void eventToIsBlockedStream(String const& vrf, BlockedConfigEntry const& record);
   void eventToBlockedStream(String const& vrf, InputConfigKey const& key,
                             Kuv::Optional<BlockedConfigEntry> const& record);
+  bool isBlocked(String const& vrf, IpGenAddr const& addr, Key const& key) const;
   MaybeKey emptyKey(String const& vrf, IpGenAddr const& addr) const;  // of the entry without an interface
   MaybeKey bestKey(String const& vrf, IpGenAddr const& addr) const;
 

@@ -23,19 +23,26 @@ void SourceRootMergeSm::eventToGenInputStream(ArpSource source, String const& vr
     return;
   }
 
-  bool const sound = !now || now->key() == key;
-  if (!sound) TRACE(1, "source {} has filed {} under {}", source, now, key);
-
-  auto const place = groups_.try_emplace({vrf, key}).first;
-  auto& group = place->second;
-  std::erase_if(group, [&](auto const& entry) { return entry.first.arpSource == source; });
-  if (now && sound) group.emplace(PriorityKey{now->type, source}, *now);
-
-  MaybeEntry const winner = group.empty() ? MaybeEntry() : group.begin()->second;
+  if (now && now->key() != key) TRACE(1, "source {} has filed {} under {}", source, now, key);
+  auto const [winner, priority] = preferred(vrf, key);
   TRACE(level, "SourceRootMergeSm::genInputStream => vrf {} neighbor {} has {} as most preferred with priority {}", vrf,
-        key, winner, group.empty() ? std::nullopt : std::optional(group.begin()->first));
-  if (group.empty()) groups_.erase(place);
+        key, winner, winner ? std::optional(priority) : std::nullopt);
   (key.addr.isV4() ? v4_ : v6_).put(vrf, key, winner);
+}
+
+SourceRootMergeSm::Preferred SourceRootMergeSm::preferred(String const& vrf, InputConfigKey const& key) const {
+  Preferred best{};
+  for (auto const& [source, config] : in.input->source()) {
+    auto const entries = config->vrf(vrf);
+    if (!entries) continue;
+    auto const offer = [&](InputConfigEntry const& entry) {
+      PriorityKey const priority{entry.type, source};
+      if (entry.key() == key && (!best.entry || priority < best.priority)) best = {entry, priority};
+    };
+    if (entries->ipv4Has(key)) offer(entries->ipv4(key));
+    if (entries->ipv6Has(key)) offer(entries->ipv6(key));
+  }
+  return best;
 }
 
 }  // namespace Arp::Input

@@ -3,6 +3,9 @@
 // A neighbour is a VRF, an address and an interface, or none. Every writer may configure it; the best type wins, then
 // the greater source, that is the one under which the writer's configuration stands, whatever the entry says of itself.
 // IPv4 neighbours go to one output, all others to the second one.
+//
+// A change only says which neighbour to look at. What counts is what all sources hold of it now, so a neighbour that
+// passes from one source to another stays in the output.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"
@@ -22,11 +25,14 @@ class SourceRootMergeSm : public Kovx::Machine {
   explicit SourceRootMergeSm(Inputs inputs);
 
  private:
-  using Group = std::map<PriorityKey, InputConfigEntry>;  // at most one entry of each source
+  struct Preferred {
+    MaybeEntry entry;
+    PriorityKey priority;
+  };
   void eventToGenInputStream(ArpSource source, String const& vrf, InputConfigKey const& key, MaybeEntry const& old,
                              MaybeEntry const& now);
+  Preferred preferred(String const& vrf, InputConfigKey const& key) const;
 
-  std::map<std::pair<String, InputConfigKey>, Group> groups_;
   IntoConfig v4_, v6_;
 };
 

@@ -30,6 +30,8 @@ struct Viewer : Kuv::StateMachine {
     heard.push_back("all gone");
   }
   void handleEntry(InputConfigKey const& key, InputConfigEntry const& old) {
+    auto const indexed = in.view->addressIntfs()->address(key.addr);  // before anybody hears of the entry
+    EXPECT_EQ(indexed && indexed->intfsHas(key.intfId), in.view->config()->afEntryHas(key));
     auto const what = !in.view->config()->afEntryHas(key) ? "gone " : old == InputConfigEntry() ? "new " : "changed ";
     heard.push_back(what + key.addr.stringValue());
   }
@@ -126,6 +128,38 @@ TEST_F(Pipeline, AWriterCountsWhileItHasASource) {
   writers->entityPtrDel("short");
   rest();
   EXPECT_EQ(viewer->take(), Heard{});
+}
+
+// Whatever becomes of the writers, a neighbour that somebody still wants never leaves.
+TEST_F(Pipeline, WhatIsStillWantedStays) {
+  IpGenAddr const goes("10.0.0.1"), stays("10.0.0.2"), comes("10.0.0.3");
+  start();
+  auto const fill = [&](Ptr<InputConfig> const& config, std::vector<IpGenAddr> const& addrs) {
+    for (auto const& addr : addrs) config->vrfIs("red")->ipv4Is(entry(50, none, addr));
+  };
+  auto const config = writer("w", 50);
+  fill(config, {goes, stays});
+  rest();
+  auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
+  config->sourceIs(60);
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{}) << "the writer has changed its source";
+
+  auto const other = Pelmo::make<InputConfig>();
+  other->sourceIs(60);
+  fill(other, {stays, comes});
+  writers->entityPtrIs("w", Ptr<Kuv::Entity>(other));
+  rest();
+  auto heard = viewer->take();
+  std::sort(heard.begin(), heard.end());
+  EXPECT_EQ(heard, (Heard{"gone 10.0.0.1", "new 10.0.0.3"})) << "another configuration has its name and source";
+  other->vrf("red")->ipv4Del({comes, none});
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{"gone 10.0.0.3"});
+
+  writer("better", 70)->vrfIs("red")->ipv4Is(entry(70, none, stays));
+  rest();
+  EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.2"}) << "a better writer has taken it over";
 }
 
 TEST_F(Pipeline, TheBestEntriesOfAnAddressStand) {

@@ -97,6 +97,17 @@ TEST_F(MachineTest, AQueueKeepsTheFirstOldAndTheLastNewValue) {
   EXPECT_TRUE(sm->idle());
 }
 
+TEST_F(MachineTest, ItLetsOthersRunInBetween) {
+  start(Kovx::asynchronous);
+  for (int key = 0; key < 20; ++key) input->groupIs("a")->firstIs(key, "x");
+  for (std::size_t longest = 0; !sm->idle(); steps.clear()) {
+    Kuv::activityManager().turn(0);
+    longest = std::max(longest, steps.size());
+    ASSERT_LE(longest, 1u);
+  }
+  EXPECT_EQ(output->group("a")->first().size(), 20u);
+}
+
 TEST_F(MachineTest, AFailingStepCostsItsChangeOnly) {
   start(Kovx::asynchronous);
   for (auto const* value : {"a", "bad", "c"}) input->groupIs(value)->firstIs(1, value);

@@ -21,17 +21,20 @@ bool agrees(InputStatusEntry const& entry, ArpGenEntryStatus const& kernel) {
 }  // namespace
 
 ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs inputs, AddressFamily af,
-                                   Ptr<ManagerWrapperBase> mgrWrapper)
+                                   char const* name, Ptr<ManagerWrapperBase> mgrWrapper)
     : ArpManagerCommon(std::move(manager), af),
       mgrWrapper(std::move(mgrWrapper)),
       active(complete(std::move(inputs))),
-      retry_(active.clock) {
+      name_(name),
+      retry_(common.clock) {
   watch(&retry_, &Kuv::Alarm::due, &ArpActiveManager::handleClock);
   watch(this, &ArpActiveManager::kniReviewedCountChanged, &ArpActiveManager::updateReviewedOnce);
   auto const& status = active.inputStatusVrf;
   watch(status, af == Kovnet::ipv4() ? &InputStatusVrf::ipv4Changed : &InputStatusVrf::ipv6Changed,
         &ArpActiveManager::handleInputStatusIntf);
   kernelAddRetrySmIs({active.scheduler, getMgrWrapper(), active.arpManagerConfig});
+  pendingCodefIs({common.clock, getMgrWrapper()});
+  watch(settleTaskIs({active.scheduler, 3, "settleTask"}), &Kovkit::Task::taskRun, &ArpActiveManager::handleSettleTask);
   for (auto const& [intfId, intfStatus] : af == Kovnet::ipv4() ? status->ipv4() : status->ipv6()) {
     if (intfStatus->entry().empty()) status->afIntfDel(af, intfId);
     followInputStatus(intfId);
@@ -54,7 +57,7 @@ void ArpActiveManager::processIpNeigh(IntfId intfId, IpGenAddr const& addr, EthA
 
   int const result = add ? ipNeighAddBase(ifIndex, addr, ethAddr, state) : ipNeighDelBase(ifIndex, addr, type);
   int const error = errno;
-  if (result == 0) return;
+  if (result == 0 || (!add && error == ENOENT)) return;  // the latter: it has left by itself
   TRACE(1, "could not {} vrf {} neighbor {} on {} => {} {} : {}, {}", word, vrfName(), addr, intfId, ethAddr, type,
         error, std::strerror(error));
 }
@@ -83,7 +86,29 @@ void ArpActiveManager::processEntriesOnIntf(U32 ifIndex) {
   processAllInputStatusEntries(ifIndexToIntfId(ifIndex));
 }
 
-void ArpActiveManager::handleDeviceDel(IntfId intfId) { kernelAddRetrySm()->delIntfEntries(intfId); }
+// What was installed there goes, should the device live on under another name.
+void ArpActiveManager::handleDeviceDel(IntfId intfId, U32 ifIndex) {
+  kernelAddRetrySm()->delIntfEntries(intfId);
+  auto const status = active.inputStatusVrf->afIntfConst(managerAf(), intfId);
+  if (!status) return;
+  for (auto const& [addr, entry] : status->entry()) {
+    if (entry.type != ArpType::dynamic() && kniStaticEntryHas(addr, ifIndex)) ipNeighDelBase(ifIndex, addr, entry.type);
+  }
+}
+
+// ---- the backlog
+
+void ArpActiveManager::settleLater(IpGenAddr const& addr) {
+  unsettledIs(addr);
+  settleTask()->scheduleTask();
+}
+
+void ArpActiveManager::handleSettleTask() {
+  auto const unheard = unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
+  auto const progress = unsettledDrain(settleTask(), [this](IpGenAddr const& addr) { settleAddress(addr); });
+  TRACE(8, "vrf {} {}", vrfName(), progress);
+  if (!unheard.left && !progress.left) updateReviewedOnce();
+}
 
 // ---- the input status
 
@@ -140,12 +165,13 @@ void ArpActiveManager::processInputStatusEntryAdd(IpGenAddr const& addr, IntfId 
   processIpNeigh(intfId, addr, entry->ethAddr, true, entry->type, state);
 
   // The kernel does not report an add that changes nothing.
+  if (kernelHolds(*entry, intfId)) handleKernelArp(intfIdToIfIndex(intfId), addr);
+}
+
+bool ArpActiveManager::kernelHolds(InputStatusEntry const& entry, IntfId intfId) const {
   ArpGenEntryStatus kernel;
-  auto const ifIndex = intfIdToIfIndex(intfId);
-  if (kernelNeighbor(*common.kniArpStatus, common.nsId, ifIndex, addr, kernel) == Quarm::Found::yes &&
-      agrees(*entry, kernel)) {
-    handleKernelArp(ifIndex, addr);
-  }
+  auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, intfIdToIfIndex(intfId), entry.addr, kernel);
+  return found == Quarm::Found::yes && agrees(entry, kernel);
 }
 
 void ArpActiveManager::deleteInputStatusEntry(IpGenAddr const& addr, IntfId intfId) {

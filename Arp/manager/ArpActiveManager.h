@@ -13,6 +13,10 @@
 // A neighbour that the engine does not want to publish yet waits in the pending queue, which offers it again every few
 // seconds. After a start, and whenever the VRF's routes are declared ready, kernel and neighbour table are compared
 // entry by entry (RestartReview.cpp).
+//
+// What concerns many neighbours, as a route does, only puts their addresses into the backlog of addresses to be
+// settled. Each is decided there by what is true then, in slices. Until the backlog is empty the VRF's review is not
+// complete.
 #pragma once
 
 #include "Arp/input/InputTypes.h"
@@ -39,7 +43,6 @@ struct ActiveManagerInputs {
   Ptr<ArpManagerConfig const> arpManagerConfig;
   Ptr<DispatchQuarmArpEntry> refreshDispatcher;
   Ptr<Kovkit::TaskScheduler> scheduler;
-  Ptr<Kuv::Clock const> clock;
   Ptr<InputStatusVrf> inputStatusVrf;             // may be null
   Ptr<Input::InputPerAfVrf const> inputPerAfVrf;  // may be null
   Ptr<FibReadyVrf const> fibReadyVrf;             // may be null
@@ -51,9 +54,9 @@ struct ActiveManagerInputs {
 
 class ArpActiveManager : public ArpManagerCommon {
  public:
-  ArpActiveManager(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af,
+  ArpActiveManager(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af, char const* name,
                    Ptr<ManagerWrapperBase> mgrWrapper);
-  virtual String managerName() const = 0;
+  String managerName() const { return name_; }
   ManagerWrapperBase* getMgrWrapper() const { return mgrWrapper.get(); }
   U32 nsId() const { return common.nsId; }
   Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir() const { return common.deviceIntfStatusDir; }
@@ -75,21 +78,27 @@ class ArpActiveManager : public ArpManagerCommon {
   void processAllInputStatusEntries(IntfId intfId);  // all permanent ones of an interface, in slices
   void deleteInputStatusEntry(IpGenAddr const& addr, IntfId intfId);
 
+  // The backlog. Settling an address puts it right on all its interfaces: first as configured, then as learned.
+  void settleLater(IpGenAddr const& addr);
+  virtual void settleAddress(IpGenAddr const& addr) = 0;
+
   // The clock of the pending queue.
   Kuv::Seconds pendingCodefRetryTime() const { return 5; }
   void timerStart();
   void timerStop();
   void handleClock();
 
-  void reconcileKernelAndStatus();  // starts both reviews from the beginning
-  void updateReviewedOnce();        // one of them, or the pending queue's first pass, has ended
+  void reconcileKernelAndStatus();     // starts both reviews from the beginning
+  void updateReviewedOnce() override;  // one of them, the pending queue's first pass or the backlog has ended
 
   Ptr<ManagerWrapperBase> const mgrWrapper;  // what the queues below call; they end first
   KUV_CHILD(KernelAddRetrySm, kernelAddRetrySm)
   KUV_CHILD(PendingCodef, pendingCodef)
   KUV_CHILDREN(IntfId, ProcessInputStatusSm, processInputStatusSm)
   KUV_CHILD(ArpManagerDef, arpDef)
-  KUV_CHILD(ArpStatusNeighborDirCodef, arpNeighborDirCodef)
+  KOVKIT_BACKLOG(InputConfigKey, unheard)  // what is configured when the manager begins
+  KOVKIT_BACKLOG(IpGenAddr, unsettled)
+  KUV_CHILD(Kovkit::Task, settleTask)
   KUV_SET(InputConfigKey, permanentStatus)  // where the input status has a permanent entry
   KUV_ATTRIBUTE(U32, kniReviewedCount)      // passes of the pending queue
   KUV_ATTRIBUTE(U32, reconcileDone)         // reviews started
@@ -98,19 +107,24 @@ class ArpActiveManager : public ArpManagerCommon {
  protected:
   ActiveManagerInputs const active;  // with an empty status or input for one that was null
 
+  virtual void handleConfigured(InputConfigKey const& key) = 0;  // an entry of `unheard`
   bool isConfiguredPermanent(IpGenAddr const& addr, IntfId intfId) const;
+  bool kernelHolds(InputStatusEntry const& entry, IntfId intfId) const;  // exactly that
   bool validateKniEntry(IpGenAddr const& addr, IntfId intfId, U32 ifIndex);
   ArpSource identifyArpSource(ArpGenEntryStatus const& kernel, IntfId intfId) const override;
   bool isRunning(IntfId intfId) const;
   void processEntriesOnIntf(U32 ifIndex) override;
-  void handleDeviceDel(IntfId intfId) override;
+  void handleRunning(IntfId intfId) override { processAllInputStatusEntries(intfId); }
+  void handleDeviceDel(IntfId intfId, U32 ifIndex) override;
 
  private:
+  void handleSettleTask();
   void handleInputStatusIntf(IntfId const& intfId, Ptr<InputStatusIntf> const& old);
   void followInputStatus(IntfId intfId);
   void handleInputStatusEntry(IntfId intfId, IpGenAddr const& addr);
   void permanentStatusAre(IpGenAddr const& addr, IntfId intfId, bool permanent);
 
+  char const* const name_;
   Kuv::Alarm retry_;
   Kuv::Seconds retrySince_ = 0;  // when it was armed, or last came
 };

@@ -43,6 +43,7 @@ ArpManagerCommon::ArpManagerCommon(ManagerInputs inputs, AddressFamily af)
   }
   for (auto const& [key, row] : common.kniRoot->kniStatus()->interface()) kniIfIs(row);
   for (auto const& [key, neighbors] : common.neighborDir->neighborDirByInterface()) followNeighbors(key.value);
+  arpNeighborDirCodefIs({common.clock, common.neighborDir, this});
 }
 
 template <class F> void ArpManagerCommon::eachNeighbor(U32 ifIndex, F use) const {
@@ -60,7 +61,7 @@ void ArpManagerCommon::handleIntf(IntfId intfId) {
   auto const device = common.deviceIntfStatusDir->intfStatusAndDeviceName(intfId);
   if (device == Device()) {
     TRACE(8, "device is unknown for {} in vrf {}", intfId, vrfName());
-    return handleDeviceDel(intfId);
+    return leaveDevice(intfId);
   }
   ifIndexIs(intfId, device.ifIndex);
   TRACE(7, "device {} for {} has ifIndex {} in vrf {}", device.deviceName, intfId, device.ifIndex, vrfName());
@@ -68,13 +69,31 @@ void ArpManagerCommon::handleIntf(IntfId intfId) {
 }
 
 void ArpManagerCommon::ifIndexIs(IntfId intfId, U32 ifIndex) {
+  if (intfIdToIfIndex(intfId) != ifIndex) leaveDevice(intfId);
   auto const before = ifIndexToIntfId(ifIndex);
   intfIdToIfIndexIs(intfId, ifIndex);
   ifIndexToIntfIdIs(ifIndex, intfId);
-  if (before == intfId || before == IntfId() || intfIdToIfIndex(before) != ifIndex) return;
-  // The device was renamed. The kernel keeps its neighbours, but they are no longer the old interface's.
+  if (before == intfId || intfIdToIfIndex(before) != ifIndex) return;
+  leaveDevice(before);
   intfIdToIfIndexDel(before);
-  eachNeighbor(ifIndex, [&](IpGenAddr const& addr) { handleKernelNeighborDel(addr, before); });
+}
+
+// The device may live on under another name, and the kernel keeps its neighbours then. They are no longer this
+// interface's.
+void ArpManagerCommon::leaveDevice(IntfId intfId) {
+  auto const ifIndex = intfIdToIfIndex(intfId);
+  if (!ifIndex) return;
+  handleDeviceDel(intfId, ifIndex);
+  eachNeighbor(ifIndex, [&](IpGenAddr const& addr) { arpNeighborDirCodef()->lookAtLeft({addr, intfId}); });
+}
+
+void ArpManagerCommon::handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId) {
+  if (entryInKniArpStatus(addr, deviceIndex(intfId)) == Found::no) handleKernelNeighborDel(addr, intfId);
+}
+
+// 0 while it has none.
+U32 ArpManagerCommon::deviceIndex(IntfId intfId) const {
+  return common.deviceIntfStatusDir->intfStatusAndDeviceName(intfId).ifIndex;
 }
 
 void ArpManagerCommon::handleKniIntf(KernelNetInfo::InterfaceKey const& key) {
@@ -93,7 +112,7 @@ void ArpManagerCommon::handleFlags(KernelNetInfo::Interface const& before, Kerne
   TRACE(6, "device {} with ifIndex {} in vrf {} has running state change from {} to {} with change count from {} to {}",
         now.deviceName, now.key, vrfName(), before.flags, now.flags, before.changeCount, now.changeCount);
   auto const device = common.deviceIntfStatusDir->intfStatusByIfIndex(now.key.value);
-  if (device.intfStatus) handleIntf(device.intfStatus->intfId());
+  if (device.intfStatus) handleRunning(device.intfStatus->intfId());
 }
 
 IntfId ArpManagerCommon::lookupIntfIdByIfIndex(U32 ifIndex) const {
@@ -122,7 +141,7 @@ void ArpManagerCommon::followNeighbors(U32 ifIndex) {
 
 void ArpManagerCommon::processEntriesOnIntf(U32 ifIndex) {
   TRACE(4, "process neighborDirByInterface vrf {} ifIndex {} intfId {}", vrfName(), ifIndex, ifIndexToIntfId(ifIndex));
-  eachNeighbor(ifIndex, [&](IpGenAddr const& addr) { handleKernelArp(ifIndex, addr); });
+  arpNeighborDirCodef()->lookAt(ifIndex);
 }
 
 void ArpManagerCommon::handleKernelArp(U32 ifIndex, IpGenAddr const& addr) {
@@ -141,7 +160,7 @@ void ArpManagerCommon::handleKernelArp(U32 ifIndex, IpGenAddr const& addr) {
 
 // An event may still carry the index that the interface had before; what counts is its present one.
 Found ArpManagerCommon::entryPresentInKni(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) const {
-  auto const current = intfIdToIfIndex(intfId);
+  auto const current = deviceIndex(intfId);
   auto const found = entryInKniArpStatus(addr, current);
   if (current == ifIndex) return found;
   if (found == Found::yes) {

@@ -3,8 +3,8 @@
 //
 // The kernel knows an interface by its index, everybody else by its id, and a device that is made again comes back with
 // another index. Both ways are kept here, also for a device that has gone: its neighbours are told of after it. When an
-// interface gets a device, or runs again, it is looked at as a whole, since a device that went down has lost its
-// neighbours, perhaps unseen.
+// interface gets a device or an address, it is looked at as a whole, in slices (ArpStatusNeighborDirCodef). When it
+// loses its device, by whatever way, it loses the neighbours that were published from there.
 //
 // The kernel's neighbours stand in a table, and a directory tells of every change in it. What has become of the
 // neighbour is always read from the table (handleKernelArp); what to make of it says the derived manager. A table that
@@ -15,6 +15,7 @@
 #pragma once
 
 #include "Arp/hostroute/AttachedHost.h"
+#include "Arp/manager/ArpStatusNeighborDirCodef.h"
 #include "Kuv/StateMachine.h"
 #include "Model/ArpTable.h"
 #include "Model/Interface.h"
@@ -31,6 +32,7 @@ struct ManagerInputs {
   Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;  // may be null
   Ptr<Table::Status> arpQuarm;
   Ptr<DispatchAttachedHost> attHostAddDispatcher, attHostDelDispatcher;  // of the family
+  Ptr<Kuv::Clock const> clock;
   bool operator==(ManagerInputs const&) const = default;
 };
 
@@ -44,9 +46,11 @@ class ArpManagerCommon : public Kuv::StateMachine {
   VrfName const& vrfName() const { return common.vrfName; }
   AddressFamily managerAf() const { return af_; }
 
-  void handleIntf(IntfId intfId);                            // looks at everything on an interface
-  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);  // looks at one neighbour in the kernel
-  void doArpQuarmCleanup();                                  // the VRF goes: so do its published neighbours
+  void handleIntf(IntfId intfId);                                 // looks at everything on an interface
+  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);       // looks at one neighbour in the kernel
+  void handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId);  // at one whose interface has lost its device
+  virtual void updateReviewedOnce() {}                            // all of the kernel's have been looked at
+  void doArpQuarmCleanup();                                       // the VRF goes: so do its published neighbours
 
   IntfId lookupIntfIdByIfIndex(U32 ifIndex) const;
   Quarm::Found entryInKniArpStatus(IpGenAddr const& addr, U32 ifIndex) const;
@@ -58,6 +62,7 @@ class ArpManagerCommon : public Kuv::StateMachine {
   KUV_MAP(IntfId, U32, intfIdToIfIndex)
   KUV_MAP(U32, IntfId, ifIndexToIntfId)
   KUV_MAP(KernelNetInfo::InterfaceKey, KernelNetInfo::Interface, kniIf, .key)  // as last seen
+  KUV_CHILD(ArpStatusNeighborDirCodef, arpNeighborDirCodef)
 
  protected:
   ManagerInputs const common;  // with an empty directory for each one that was null
@@ -66,7 +71,8 @@ class ArpManagerCommon : public Kuv::StateMachine {
   virtual void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) = 0;
   virtual void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual void processEntriesOnIntf(U32 ifIndex);
-  virtual void handleDeviceDel(IntfId) {}
+  virtual void handleRunning(IntfId) {}                     // its device runs again, or may have lost neighbours unseen
+  virtual void handleDeviceDel(IntfId, U32 /*ifIndex*/) {}  // it has lost the device of this index
 
   virtual ArpSource identifyArpSource(ArpGenEntryStatus const& kernel, IntfId intfId) const = 0;
   virtual IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const = 0;  // for the events
@@ -80,6 +86,8 @@ class ArpManagerCommon : public Kuv::StateMachine {
   void handleKniIntf(KernelNetInfo::InterfaceKey const& key);
   void handleFlags(KernelNetInfo::Interface const& before, KernelNetInfo::Interface const& now);
   void ifIndexIs(IntfId intfId, U32 ifIndex);
+  void leaveDevice(IntfId intfId);
+  U32 deviceIndex(IntfId intfId) const;
   template <class F> void eachNeighbor(U32 ifIndex, F use) const;
   Quarm::Found entryPresentInKni(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) const;
 

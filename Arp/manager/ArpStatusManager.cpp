@@ -5,8 +5,8 @@
 namespace Arp {
 
 ArpStatusManagerBase::ArpStatusManagerBase(ManagerInputs manager, ActiveManagerInputs inputs, AddressFamily af,
-                                           NeighborSets sets, Ptr<Routing::TrieGen const> trie)
-    : ArpActiveManager(std::move(manager), std::move(inputs), af,
+                                           char const* name, NeighborSets sets, Ptr<Routing::TrieGen const> trie)
+    : ArpActiveManager(std::move(manager), std::move(inputs), af, name,
                        Pelmo::make<ArpStatusManagerWrapper<ArpStatusManagerBase>>(this)),
       sets_(std::move(sets)),
       trie_(std::move(trie)) {
@@ -32,17 +32,16 @@ void ArpStatusManagerBase::forgetPredecessor() {
 
 void ArpStatusManagerBase::handleInitialized() {
   TRACE(8, "vrf {} nsId {} vrfId {}", vrfName(), common.nsId, common.vrfId);
-  pendingCodefIs({active.clock, getMgrWrapper()});
   if (active.reconcileSm) active.reconcileSm->startVrfReconcile(common.vrfId, managerAf());
 
-  for (auto const& [addr, intfId] : permanentStatus())
-    shouldKeepStaticOnInterface(addr, intfId) ? handleGenEntryInputStatus(addr, intfId) : withdrawStatic(addr, intfId);
+  for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);  // those of a manager before
   handleInputConfigEntryAll();
   handleFibReadyVrf();
 }
 
 template <class Family> StatusManager<Family>::StatusManager(Inputs inputs)
-    : ArpStatusManagerBase(inputs.manager, inputs.active, Family::af, inputs.sets, inputs.trie), in(std::move(inputs)) {
+    : ArpStatusManagerBase(inputs.manager, inputs.active, Family::af, Family::manager, inputs.sets, inputs.trie),
+      in(std::move(inputs)) {
   doInitializePrefix(decltype(Family::own({}))());
   for (auto const& [prefix, route] : in.connectedAndUnderRouteStatus->route()) doInitializePrefix(prefix);
   handleInitialized();

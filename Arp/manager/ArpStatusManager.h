@@ -38,8 +38,9 @@ struct NeighborSets {                                   // the VRF's; they outli
 class ArpStatusManagerBase : public ArpActiveManager {
  public:
   using Intfs = AddrIntfSet::Intfs;
-  ArpStatusManagerBase(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af, NeighborSets sets,
-                       Ptr<Routing::TrieGen const> trie);
+  ArpStatusManagerBase(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af, char const* name,
+                       NeighborSets sets, Ptr<Routing::TrieGen const> trie);
+  void settleAddress(IpGenAddr const& addr) override;
 
   // ---- KernelNeighbors.cpp
   bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId);  // whether its route has its interface
@@ -92,12 +93,14 @@ class ArpStatusManagerBase : public ArpActiveManager {
   void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) override { processKniEntryDelete(addr, intfId); }
   IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const override;
   void withdraw(IpGenAddr const& addr, IntfId intfId);
+  bool installsFirst(IpGenAddr const& addr, IntfId intfId);
   void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
 
   void forgetPredecessor();
   void handleInputConfig(Ptr<Input::ConfigPerAfVrf const> const& old);
   void followInputConfig();
   void handleInputConfigEntryAll();
+  void handleConfigured(InputConfigKey const& key) override;
   void processStaticInputConfigAdd(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
                                    InputConfigEntry const& now);
   void processStaticInputConfigDel(InputConfigKey const& key);
@@ -115,11 +118,11 @@ class ArpStatusManagerBase : public ArpActiveManager {
 
   void processAddedRoute(IpGenPrefix const& prefix);
   void processDeletedRoute(IpGenPrefix const& prefix);
-  void reconcilePrefix(IpGenPrefix const& prefix);
-  void reconcileStaticEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
+  void reconcilePrefix(IpGenPrefix const& route, IpGenPrefix const& covered);
+  void reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs, IpGenAddr const& addr);
   bool shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
-  void reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
-  void processPendingArpsForRoute(Intfs const& intfs);
+  void processPendingArpsForRoute(IpGenPrefix const& route, IpGenPrefix const& covered);
+  bool reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
   std::vector<IpGenAddr> moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);
   void announce(IpGenPrefix const& prefix, std::vector<IpGenAddr> const& addrs);
   Intfs publishedIntfs(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
@@ -145,7 +148,6 @@ template <class Family> class StatusManager : public ArpStatusManagerBase {
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit StatusManager(Inputs inputs);
-  String managerName() const override { return Family::manager; }
   Quarm::Found routeHas(IpGenPrefix const& prefix) const override;
   Kuv::Optional<Intfs> buildRouteIntfSet(IpGenPrefix const& prefix) const override;
 

@@ -16,8 +16,6 @@ template <class Family> class StandbyManager : public ArpManagerCommon {
   Inputs const in;
   explicit StandbyManager(Inputs inputs) : ArpManagerCommon(inputs, Family::af), in(std::move(inputs)) {
     TRACE(3, "vrf {} nsId {} vrfId {}", vrfName(), in.nsId, in.vrfId);
-    for (auto const& [ifIndex, neighbors] : common.neighborDir->neighborDirByInterface())
-      processEntriesOnIntf(ifIndex.value);
   }
 
  private:

@@ -50,8 +50,14 @@ void ArpStatusManagerBase::handleInputConfigEntryAll() {
   TRACE(8, "{}", managerName());
   auto const config = active.inputPerAfVrf->config();
   if (!config) return;
-  for (auto const& [key, entry] : config->afEntry())
-    isDynamic(entry) ? processDynamicInputConfigAdd(key, {}, entry) : handleInputConfigEntry(key, {}, entry);
+  for (auto const& [key, entry] : config->afEntry()) unheardIs(key);
+  settleTask()->scheduleTask();
+}
+
+void ArpStatusManagerBase::handleConfigured(InputConfigKey const& key) {
+  auto const entry = entryOf(active.inputPerAfVrf->config(), key);
+  if (!entry) return;
+  isDynamic(*entry) ? processDynamicInputConfigAdd(key, {}, *entry) : handleInputConfigEntry(key, {}, *entry);
 }
 
 void ArpStatusManagerBase::handleInputConfigEntry(InputConfigKey const& key, Entry const& old, Entry const& now) {
@@ -74,26 +80,25 @@ void ArpStatusManagerBase::processStaticInputConfigAdd(InputConfigKey const& key
   if (old && isDynamic(*old)) deleteInputStatusEntry(key.addr, key.intfId);
   auto const prefix = getLongestMatch(key.addr);
   sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix)->addrsPerPrefixIs(key.addr)->intfsPerPrefixIs(key.intfId);
-  if (auto const intfs = buildRouteIntfSet(prefix)) reconcileStaticEntries(prefix, *intfs, key.addr);
+  reconcileStaticEntries(prefix, buildRouteIntfSet(prefix), key.addr);
 }
 
 void ArpStatusManagerBase::processStaticInputConfigDel(InputConfigKey const& key) {
   TRACE(8, "del vrf {} {}", vrfName(), key);
-  if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(getLongestMatch(key.addr)))
+  auto const prefix = getLongestMatch(key.addr);
+  if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix))
     configured->entryDel(key.addr, key.intfId);
-  for (auto const intfId : permanentIntfs(key.addr)) {
-    if (!permanentConfig(key.addr, intfId)) withdrawStatic(key.addr, intfId);
-  }
+  reconcileStaticEntries(prefix, buildRouteIntfSet(prefix), key.addr);  // another entry may decide now
 }
 
-// intfs: those of the route.
-void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Intfs const& intfs,
+// While the route cannot be read, the neighbour stays where it is, as it is configured.
+void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs,
                                                   IpGenAddr const& addr) {
   TRACE(8, "reconcile static prefix {} addr {} installToAllIntf {}", prefix, addr,
         shouldInstallToAllIntf(prefix, addr));
-  for (auto const intfId : intfs) settleStatic(addr, intfId, true);
+  for (auto const intfId : intfs.value_or(Intfs())) settleStatic(addr, intfId, true);
   for (auto const intfId : permanentIntfs(addr)) {
-    if (!contains(intfs, intfId)) settleStatic(addr, intfId, false);
+    if (!intfs || !contains(*intfs, intfId)) settleStatic(addr, intfId, !intfs);
   }
 }
 
@@ -115,9 +120,10 @@ void ArpStatusManagerBase::installStatic(InputConfigEntry const& entry, IntfId i
   TRACE(8, "set static status for addr {} on {} configIntfId {}", entry.addr, intfId, entry.intfId);
   auto const before = inputStatusEntry(entry.addr, intfId);
   inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), intfId).get(), entry);
-  // What the kernel has refused so far it may take now.
-  if (inputStatusEntry(entry.addr, intfId) == before && kernelAddRetrySm()->entryHas(intfId, entry.addr))
-    kernelAddRetrySm()->entryIs(intfId, entry.addr);
+  auto const now = inputStatusEntry(entry.addr, intfId);
+  if (now != before) return;  // and so it has been handed over
+  // What the kernel has refused or lost so far it may take now.
+  if (!kernelHolds(*now, intfId)) processInputStatusEntryAdd(entry.addr, intfId);
 }
 
 void ArpStatusManagerBase::withdrawStatic(IpGenAddr const& addr, IntfId intfId) {

@@ -2,9 +2,10 @@
 //
 // Every neighbour stands below the most specific route above its address. A new route takes its neighbours over from
 // the route above it, and gives them back to that one when it goes; published ones are announced below their new route,
-// so that their host routes follow. Then each of them is looked at again, on the interfaces of the route that it has
-// now: published neighbours on other interfaces are taken back, configured ones enter or leave the kernel, and
-// neighbours that have waited for the route are offered at once.
+// so that their host routes follow. All that happens at once. Then each of them is settled in its turn, by the route
+// that it has then: a published neighbour on an interface without that route is taken back, a configured one enters or
+// leaves the kernel, and one that has waited for the route is offered again, in this order: otherwise a learned MAC
+// would be published where another one is configured.
 //
 // Only the neighbours below the changed route are touched. The default route is always there; it has the neighbours
 // that no other route covers, and no interfaces of its own unless it is a connected route itself.
@@ -28,7 +29,7 @@ void ArpStatusManagerBase::handleConnectedAndUnderRoute(IpGenPrefix const& prefi
     return TRACE(8, "vrf {} ignoring prefix {} isNullPrefix {} af {}", vrfName(), prefix, prefix.isNullPrefix(),
                  prefix.af());
   TRACE(8, "vrf {} route {} af {}", vrfName(), prefix, prefix.af());
-  if (prefix.isDefaultRoutePrefix()) return reconcilePrefix(prefix);
+  if (prefix.isDefaultRoutePrefix()) return reconcilePrefix(prefix, prefix);
   switch (routeHas(prefix)) {
     case Found::yes: return processAddedRoute(prefix);
     case Found::no: return processDeletedRoute(prefix);
@@ -49,22 +50,18 @@ void ArpStatusManagerBase::processAddedRoute(IpGenPrefix const& prefix) {
     moveIps(*sets_.staticNeighborsPerPrefix, above, prefix);
     announce(prefix, moveIps(*sets_.dynamicNeighborsPerPrefix, above, prefix));
   }
-  reconcilePrefix(prefix);
+  reconcilePrefix(prefix, prefix);
 }
 
 void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
   auto const above = trie_->findParent(prefix);
   if (!CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) return;
   TRACE(6, "moving IPs up to {} from below prefix {}", above, prefix);
-  auto const configured = moveIps(*sets_.staticNeighborsPerPrefix, prefix, above);
-  auto const published = moveIps(*sets_.dynamicNeighborsPerPrefix, prefix, above);
+  moveIps(*sets_.staticNeighborsPerPrefix, prefix, above);
+  announce(above, moveIps(*sets_.dynamicNeighborsPerPrefix, prefix, above));
   sets_.dynamicNeighborsPerPrefix->prefixesPerVrfDel(prefix);
   sets_.staticNeighborsPerPrefix->prefixesPerVrfDel(prefix);
-  announce(above, published);
-  auto const intfs = buildRouteIntfSet(above);
-  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), above);
-  for (auto const& addr : configured) reconcileStaticEntries(above, *intfs, addr);
-  for (auto const& addr : published) reconcileDynamicEntries(above, *intfs, addr);
+  reconcilePrefix(above, prefix);
 }
 
 // Those that `to` covers. In the order of addresses they stand together.
@@ -97,20 +94,46 @@ ArpStatusManagerBase::Intfs ArpStatusManagerBase::publishedIntfs(IpGenPrefix con
   return intfs ? intfs->intfsPerPrefix() : Intfs();
 }
 
-void ArpStatusManagerBase::reconcilePrefix(IpGenPrefix const& prefix) {
-  TRACE(8, "Reconcile all addresses under prefix {}", prefix);
-  auto const intfs = buildRouteIntfSet(prefix);
-  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
-  if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix)) {
-    for (auto const& [addr, configuredOn] : configured->addrsPerPrefix()) reconcileStaticEntries(prefix, *intfs, addr);
+// The neighbours below the route that `covered` covers are to be settled.
+void ArpStatusManagerBase::reconcilePrefix(IpGenPrefix const& route, IpGenPrefix const& covered) {
+  TRACE(8, "Reconcile all addresses under prefix {}", covered);
+  for (auto const* set : {sets_.staticNeighborsPerPrefix.get(), sets_.dynamicNeighborsPerPrefix.get()}) {
+    auto const below = set->prefixesPerVrf(route);
+    if (!below) continue;
+    for (auto const& [addr, intfs] : below->addrsPerPrefix().from(covered.ipGenAddr())) {
+      if (!covered.contains(addr)) break;
+      settleLater(addr);
+    }
   }
-  if (auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix)) {
-    for (auto const& [addr, publishedOn] : published->addrsPerPrefix()) reconcileDynamicEntries(prefix, *intfs, addr);
-  }
-  processPendingArpsForRoute(*intfs);
+  processPendingArpsForRoute(route, covered);
 }
 
-void ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs,
+// And those that wait for it.
+void ArpStatusManagerBase::processPendingArpsForRoute(IpGenPrefix const& route, IpGenPrefix const& covered) {
+  for (auto const intfId : buildRouteIntfSet(route).value_or(Intfs())) {
+    for (auto const& addr : pendingCodef()->pendingBelow(covered, intfId)) settleLater(addr);
+  }
+}
+
+void ArpStatusManagerBase::settleAddress(IpGenAddr const& addr) {
+  if (addr.isV6LinkLocal()) {
+    for (auto const intfId : permanentIntfs(addr)) settleStatic(addr, intfId, ipIntfHas(intfId));
+    return;
+  }
+  auto const prefix = getLongestMatch(addr);
+  auto const intfs = buildRouteIntfSet(prefix);
+  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
+  bool const resolve = reconcileDynamicEntries(prefix, *intfs, addr);
+  reconcileStaticEntries(prefix, intfs, addr);
+  for (auto const intfId : *intfs) {
+    if (pendingCodef()->isNeighborPending(addr, intfId)) processKniEntryAdd(addr, intfId);
+  }
+  if (resolve) resolveArpOnInterfaces(*intfs, addr);
+}
+
+// Takes a published neighbour back from where its route does not lead any more. Gives whether it is to be asked for on
+// the other interfaces of its route.
+bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs,
                                                    IpGenAddr const& addr) {
   TRACE(8, "reconcile dynamic prefix {} addr {}", prefix, addr);
   bool resolve = false;
@@ -131,20 +154,7 @@ void ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
       pendingCodef()->addPendingNeighbor(addr, intfId);
     }
   }
-  if (resolve) resolveArpOnInterfaces(intfs, addr);
-}
-
-void ArpStatusManagerBase::processPendingArpsForRoute(Intfs const& intfs) {
-  auto& pending = *pendingCodef();
-  bool found = false;
-  for (auto const intfId : intfs) {
-    if (!pending.isIntfPending(intfId)) continue;
-    if (!std::exchange(found, true)) pending.resetNotSync();
-    pending.addBacklog(intfId);
-  }
-  if (!found) return;
-  if (!pending.isTimerRunning()) pending.timerStart(true);
-  pending.processBacklog(Kuv::System::currentTime());
+  return resolve;
 }
 
 void ArpStatusManagerBase::handleFibReadyVrf() {

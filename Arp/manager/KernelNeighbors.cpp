@@ -2,7 +2,8 @@
 //
 // It is published when the connected route above its address has its interface. Neighbours on management interfaces and
 // IPv6 link-local ones need no route. Any other that the kernel has learned is taken back from the table and waits for
-// its route; one that is permanent there is deleted from the kernel, which reports that again.
+// its route; one that is permanent there is deleted from the kernel, which reports that again. One that is configured
+// there, and has not had its turn yet, is installed first.
 //
 // A neighbour that the kernel has lost leaves the table. When it is configured it goes back into the kernel, at once or
 // as soon as its interface runs.
@@ -18,13 +19,22 @@ bool needsRoute(IpGenAddr const& addr, IntfId intfId) {
 }  // namespace
 
 void ArpStatusManagerBase::handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) {
+  if (installsFirst(addr, intfId)) return;
   if (!validateKniEntry(addr, intfId, ifIndex)) return;
   if (needsRoute(addr, intfId)) return void(processKniEntryAdd(addr, intfId));
   if (quarmedArpEntryIs(addr, intfId) && addr.isV6LinkLocal())
     sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId)->linkLocalIs(addr);
 }
 
+bool ArpStatusManagerBase::installsFirst(IpGenAddr const& addr, IntfId intfId) {
+  if (!isConfiguredPermanent(addr, intfId) || permanentStatusHas({addr, intfId})) return false;
+  if (!shouldKeepStaticOnInterface(addr, intfId)) return false;
+  installStatic(*permanentConfig(addr, intfId), intfId);
+  return true;
+}
+
 bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
+  if (installsFirst(addr, intfId)) return true;
   auto const prefix = getLongestMatch(addr);
   auto const intfs = buildRouteIntfSet(prefix);
   if (!intfs) return true;  // who knows? It stays as it is
@@ -32,7 +42,7 @@ bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intf
   if (!contains(*intfs, intfId)) {
     TRACE(7, "vrf {} neighbor {} on {} isStatic {} doesn't match any route intfs", vrfName(), addr, intfId, isStatic);
     if (isStatic) {
-      processIpNeigh(intfId, addr, {}, false, 0, NeighState::permanent);
+      withdrawStatic(addr, intfId);
     } else {
       withdraw(addr, intfId);
       pendingCodef()->addPendingNeighbor(addr, intfId);

@@ -10,11 +10,8 @@
 
 #include "Arp/ArpDef.h"
 #include "Arp/queue/ManagerWrapperBase.h"
-#include "Arp/queue/NeighborWalk.h"
 
 namespace Arp {
-
-class ArpActiveManager;
 
 class ArpManagerDef : public ArpDef {
  public:
@@ -34,29 +31,5 @@ class ArpManagerDef : public ArpDef {
   void reviewComplete() override;
 };
 using ArpIp6ManagerDef = ArpManagerDef;
-
-class ArpStatusNeighborDirCodef : public Kovkit::CodefBase {
- public:
-  struct Inputs {
-    Ptr<Kuv::Clock const> clock;
-    Ptr<KernelNetInfo::NeighborDir const> neighborDir;
-    ArpActiveManager* parent;
-    bool operator==(Inputs const&) const = default;
-  } const in;
-  explicit ArpStatusNeighborDirCodef(Inputs inputs);
-  std::uint32_t backlogSize() const override { return backlog().size(); }
-  std::uint32_t processBacklog(Kuv::Seconds start) override;
-
-  KUV_SET(KernelNetInfo::InterfaceKey, backlog)  // interfaces not reviewed yet
-  KUV_ATTRIBUTE(bool, reviewedOnce)
-
- private:
-  template <class Address> std::uint32_t slice(Kuv::Map<Address, U8> KernelNetInfo::NeighborDirByInterface::*neighbors,
-                                               NeighborWalk<KernelNetInfo::InterfaceKey, Address>& place,
-                                               Kuv::Seconds deadline);
-  NeighborWalk<KernelNetInfo::InterfaceKey, IpAddr> place_;
-  NeighborWalk<KernelNetInfo::InterfaceKey, Ip6Addr> place6_;
-};
-using ArpIp6StatusNeighborDirCodef = ArpStatusNeighborDirCodef;
 
 }  // namespace Arp

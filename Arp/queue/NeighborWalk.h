@@ -3,8 +3,11 @@
 // A backlog holds the interfaces still to be visited, each of which has its neighbours in a collection by address. The
 // walk keeps its place between two slices. What is in its way may be removed at any moment, also by the visit itself:
 // it goes on behind. After the last interface it goes round to those before its first one, until the backlog is empty.
+//
+// A visit that throws costs that neighbour its visit, and nobody else anything.
 #pragma once
 
+#include "Brisktrace/Trace.h"
 #include "Kuv/Entity.h"
 
 namespace Arp {
@@ -14,6 +17,9 @@ template <class Intf, class Addr> class NeighborWalk {
   // Where the next slice begins. The address counts inside that interface only.
   Kuv::Optional<Intf> bookmark;
   Kuv::Optional<Addr> bookmark2;
+
+  // An interface of the backlog is to be visited from its first neighbour on, also when the walk is in it.
+  void again(Intf const& intf) { again_ |= intf == bookmark; }
 
   // neighborsOf(intf) gives a walk over them by address; visit(intf, addr, neighbor) handles one; timeOver() is asked
   // after each. Gives the number of interfaces begun.
@@ -32,10 +38,14 @@ template <class Intf, class Addr> class NeighborWalk {
           bookmark2 = addr;
           return begun;
         }
-        visit(*intf, addr, neighbor);
         visited = true;
+        try {
+          visit(*intf, addr, neighbor);
+        } catch (std::exception const& failure) {
+          TRACE(0, "neighbor {} on {}: {}", addr, *intf, failure.what());
+        }
       }
-      backlog.del(*intf);
+      if (!std::exchange(again_, false)) backlog.del(*intf);
     }
     reset();
     return begun;
@@ -43,6 +53,7 @@ template <class Intf, class Addr> class NeighborWalk {
   void reset() {
     bookmark.reset();
     bookmark2.reset();
+    again_ = false;
   }
 
  private:
@@ -54,6 +65,7 @@ template <class Intf, class Addr> class NeighborWalk {
     for (auto const& intf : all) return intf;
     return {};
   }
+  bool again_ = false;
 };
 
 }  // namespace Arp

@@ -28,6 +28,22 @@ void PendingCodef::delPendingNeighbor(IpGenAddr const& addr, IntfId intf) {
   forgetIfEmpty(intf);
 }
 
+bool PendingCodef::isNeighborPending(IpGenAddr const& addr, IntfId intf) const {
+  auto const pending = status(intf);
+  return pending && pending->pendingNeighborHas(addr);
+}
+
+std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix, IntfId intf) const {
+  std::vector<IpGenAddr> below;
+  auto const pending = status(intf);
+  if (!pending) return below;
+  for (auto const& [addr, neighbor] : pending->pendingNeighbor().from(prefix.ipGenAddr())) {
+    if (!prefix.contains(addr)) break;
+    below.push_back(addr);
+  }
+  return below;
+}
+
 void PendingCodef::forgetIfEmpty(IntfId intf) {
   auto const pending = status(intf);
   if (!pending || !pending->pendingNeighbor().empty()) return;
@@ -70,7 +86,6 @@ std::uint32_t PendingCodef::processBacklog(Kuv::Seconds start) {
   auto& mgr = *in.mgr;
   TRACE(6, "start backlog processing at interface {} ip {} in {} vrf {} with {} items in the backlog", place_.bookmark,
         place_.bookmark2, mgr.managerName(), mgr.vrfName(), backlogSize());
-  auto const deadline = start + backlogQuantum();
   auto const begun = place_.slice(
       backlog_,
       [&](IntfId intf) {
@@ -79,7 +94,7 @@ std::uint32_t PendingCodef::processBacklog(Kuv::Seconds start) {
         return (pending ? pending : Pelmo::make<PendingNeighborIntfStatus>())->pendingNeighbor();
       },
       [&](IntfId intf, IpGenAddr const&, PendingNeighbor const& neighbor) { offer(intf, neighbor); },
-      [&] { return Kuv::System::currentTime() >= deadline; });
+      [&] { return sliceIsOver(start); });
   if (backlog().empty()) {
     timerStop();
   } else {

@@ -38,6 +38,8 @@ class PendingCodef : public Kovkit::CodefBase {
   void addPendingNeighbor(IpGenAddr const& addr, IntfId intf);
   void delPendingNeighbor(IpGenAddr const& addr, IntfId intf);
   bool isIntfPending(IntfId intf) const { return statusHas(intf); }
+  bool isNeighborPending(IpGenAddr const& addr, IntfId intf) const;
+  std::vector<IpGenAddr> pendingBelow(IpGenPrefix const& prefix, IntfId intf) const;
 
   // A pass: fill the backlog (the empty interface stands for all that have pending neighbours), then start it.
   void addBacklog(IntfId intf);

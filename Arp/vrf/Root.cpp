@@ -78,7 +78,6 @@ template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusMa
                      .arpManagerConfig = mounts.arpConfig()->arpManagerConfig(),
                      .refreshDispatcher = refreshDispatcher(),
                      .scheduler = shared.taskScheduler,
-                     .clock = shared.clock,
                      .inputStatusVrf = mounts.arpInputStatus()->vrf(vrfName),
                      .inputPerAfVrf =
                          (v4 ? shared.inputRoot->inputPerAfIp4() : shared.inputRoot->inputPerAfIp6())->vrf(vrfName),

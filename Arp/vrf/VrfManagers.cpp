@@ -40,7 +40,8 @@ ManagerInputs VrfManagers::managerInputs(AddressFamily af, U32 id) const {
           .deviceIntfStatusDir = devices->deviceIntfStatusDir(),
           .arpQuarm = in.shared.mounts->arpQuarm(),
           .attHostAddDispatcher = v4 ? in.shared.attHostV4AddDispatcher : in.shared.attHostV6AddDispatcher,
-          .attHostDelDispatcher = v4 ? in.shared.attHostV4DelDispatcher : in.shared.attHostV6DelDispatcher};
+          .attHostDelDispatcher = v4 ? in.shared.attHostV4DelDispatcher : in.shared.attHostV6DelDispatcher,
+          .clock = in.shared.clock};
 }
 
 void VrfManagers::initArpStandbyManager(U32 id) {

@@ -9,7 +9,7 @@ std::uint32_t ArpDef::processBacklog(Kuv::Seconds start) {
   std::uint32_t done = 0;
   auto const all = v6_ ? arpQuarm_->neighborEntry() : arpQuarm_->arpEntry();
   for (auto const& [key, entry] : bookmark_ ? all.from(*bookmark_) : all) {
-    if (done && Kuv::System::currentTime() >= start + backlogQuantum()) {
+    if (done && sliceIsOver(start)) {
       bookmark_ = key;
       return done;
     }

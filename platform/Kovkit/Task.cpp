@@ -30,6 +30,11 @@ CodefBase::CodefBase(Ptr<Kuv::Clock const> clock) : clock_(std::move(clock)), ru
   scheduleCodef();
 }
 
+bool CodefBase::sliceIsOver(Seconds start) const {
+  auto const queue = RunQueue::on(clock_);
+  return queue && queue->yieldInTest ? queue->yieldInTest() : Kuv::System::currentTime() >= start + backlogQuantum();
+}
+
 void CodefBase::slice() {
   scheduleCodef();
   processBacklog(Kuv::System::currentTime());

@@ -145,6 +145,7 @@ template <class Key> class TaskBacklog {
         Impl::reportLost(attribute_, Kuv::text(key.value()), failure);
       }
     }
+    if (keys_.size() < present_.size()) keys_.swap(present_);  // the few go to the many
     keys_.merge(present_);
     present_.clear();
     draining_ = false;
@@ -182,8 +183,9 @@ class CodefBase : public Kuv::StateMachine {
  public:
   explicit CodefBase(Ptr<Kuv::Clock const> clock);
   virtual std::uint32_t backlogSize() const = 0;  // items left
-  // One slice, begun at start: at least one item, then on until backlogQuantum() has gone by. Gives the work done.
+  // One slice, begun at start: at least one item, then on until sliceIsOver(start). Gives the work done.
   virtual std::uint32_t processBacklog(Seconds start) = 0;
+  bool sliceIsOver(Seconds start) const;  // backlogQuantum() has gone by
 
   Seconds timeMin() const { return run_.timeMin(); }  // when the next slice is due; infinity: parked
   void timeMinIs(Seconds time) { run_.timeMinIs(time); }

@@ -15,22 +15,57 @@ NeighborEntryKey NeighborDirByInterface::neighborEntryKey(Ip6Addr const& address
   return neighborChgCountHas(address) ? NeighborEntryKey{ifIndex().value, address, nsId} : NeighborEntryKey();
 }
 
-ArpIntfStatusManagerRoot::ArpIntfStatusManagerRoot(Inputs inputs) : in(std::move(inputs)) {
+ArpIntfStatusManagerRoot::ArpIntfStatusManagerRoot(Inputs inputs)
+    : in(std::move(inputs)), filling_(Kuv::activityManager().clock()) {
   if (!in.kniArpStatus) return;
-  auto const handleArpEntry = [this](ArpEntryKey const& key) { handleNeighbor(in.kniArpStatus->arpEntry_, key); };
-  auto const handleNeighborEntry = [this](NeighborEntryKey const& key) {
-    handleNeighbor(in.kniArpStatus->neighborEntry_, key);
-  };
-  watch(in.kniArpStatus, &ArpIntfStatus::arpEntryChanged, handleArpEntry);
-  watch(in.kniArpStatus, &ArpIntfStatus::neighborEntryChanged, handleNeighborEntry);
-  for (auto const& [key, row] : in.kniArpStatus->arpEntry()) handleArpEntry(key);
-  for (auto const& [key, row] : in.kniArpStatus->neighborEntry()) handleNeighborEntry(key);
+  watch(in.kniArpStatus, &ArpIntfStatus::arpEntryChanged,
+        [this](ArpEntryKey const& key) { handleNeighbor(in.kniArpStatus->arpEntry_, key); });
+  watch(in.kniArpStatus, &ArpIntfStatus::neighborEntryChanged,
+        [this](NeighborEntryKey const& key) { handleNeighbor(in.kniArpStatus->neighborEntry_, key); });
+  watch(&filling_, &Kovkit::Run::due, &ArpIntfStatusManagerRoot::fill);
+  filling_.timeMinIs(0);
 }
+
+// ---- what the table holds at the beginning
+
+void ArpIntfStatusManagerRoot::fill() {
+  arpFilled_ = arpFilled_ || takeUp(in.kniArpStatus->arpEntry_, arpPlace_);
+  filled_ = arpFilled_ && takeUp(in.kniArpStatus->neighborEntry_, neighborPlace_);
+  if (!filled_) return filling_.timeMinIs(0);
+  for (auto const& [nsId, complete] : dir()) complete->fillingIs(false);
+}
+
+// Gives whether it is through.
+template <class Neighbors, class Key>
+bool ArpIntfStatusManagerRoot::takeUp(Neighbors const& table, Kuv::Optional<Key>& place) {
+  bool begun = false;
+  auto const all = table.walk();
+  for (auto const& [key, row] : place ? all.from(*place) : all) {
+    if (std::exchange(begun, true) && filling_.shouldYield()) {
+      place = key;
+      return false;
+    }
+    auto const inNamespace = dir(key.nsId);
+    auto const onInterface = inNamespace ? inNamespace->neighborDirByInterface(key.ifIndex) : nullptr;
+    if (!onInterface || !changeCounts(*onInterface, key.addr).has(key.addr)) handleNeighbor(table, key);
+  }
+  return true;
+}
+
+Ptr<NeighborDir> ArpIntfStatusManagerRoot::dirInUse(U32 nsId) {
+  if (auto const known = dir(nsId)) return known;
+  auto const made = Pelmo::make<NeighborDir>();
+  made->fillingIs(!filled_ && in.kniArpStatus);
+  dirIs(nsId, made);
+  return made;
+}
+
+// ---- the directories
 
 Ptr<NeighborDir const> ArpIntfStatusManagerRoot::neighborDir(U32 nsId) const { return dir(nsId); }
 
 Ptr<NeighborDir const> ArpIntfStatusManagerRoot::neighborDirIs(U32 nsId) {
-  auto const wanted = dirIs(nsId);
+  auto const wanted = dirInUse(nsId);
   wanted->wanted = true;
   return wanted;
 }
@@ -51,17 +86,21 @@ void ArpIntfStatusManagerRoot::handleNeighbor(Neighbors const& table, Key const&
   if (found == Found::unreadable) return;
 
   if (found == Found::yes) {
-    auto const inNamespace = dirIs(key.nsId);
+    auto const inNamespace = dirInUse(key.nsId);
     auto& counts = changeCounts(*inNamespace->neighborDirByInterfaceIs(key.ifIndex), key.addr);
     if (!counts.has(key.addr)) ++inNamespace->neighbors;
     return counts.set(key.addr, counts.get(key.addr) + 1);
   }
 
   auto const inNamespace = dir(key.nsId);
-  auto const onInterface = inNamespace ? inNamespace->neighborDirByInterface(key.ifIndex) : nullptr;
-  if (!onInterface || !changeCounts(*onInterface, key.addr).has(key.addr)) return;
-  --inNamespace->neighbors;
-  changeCounts(*onInterface, key.addr).del(key.addr);
+  if (!inNamespace) return;
+  auto& counts = changeCounts(*inNamespace->neighborDirByInterfaceIs(key.ifIndex), key.addr);
+  if (counts.has(key.addr)) {
+    --inNamespace->neighbors;
+  } else if (inNamespace->filling()) {
+    counts.set(key.addr, 1);  // not taken up yet: its watchers have to hear of its end all the same
+  }
+  counts.del(key.addr);
   release(key.nsId);
 }
 

@@ -9,11 +9,13 @@
 // ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a
 // neighbour counts its entry up, so its watchers hear of it, and the table says the same by then. The directory of an
 // interface stays while the namespace's lives, empty or not: with it gone its watchers would miss a removal and keep
-// the neighbour for ever.
+// the neighbour for ever. What the table holds at the beginning is taken up in slices, and told like a change; until
+// that is done the directories say that they are filling.
 #pragma once
 
 #include <map>
 
+#include "Kovkit/Run.h"
 #include "Kuv/StateMachine.h"
 #include "Model/Model.h"
 
@@ -98,6 +100,7 @@ struct NeighborDirByInterface : Kuv::Entity {
 struct NeighborDir : Kuv::Entity {
   KUV_KEY(U32, nsId)
   KUV_CHILDREN(InterfaceKey, NeighborDirByInterface, neighborDirByInterface)
+  KUV_ATTRIBUTE(bool, filling)
   std::size_t neighbors = 0;  // kept by ArpIntfStatusManagerRoot, as is the next
   bool wanted = false;
 };
@@ -111,13 +114,21 @@ class ArpIntfStatusManagerRoot : public Kuv::StateMachine {
   } in;
   explicit ArpIntfStatusManagerRoot(Inputs inputs);
   Ptr<NeighborDir const> neighborDir(U32 nsId) const;
-  Ptr<NeighborDir const> neighborDirIs(U32 nsId);  // the same object each time, and complete
+  Ptr<NeighborDir const> neighborDirIs(U32 nsId);  // the same object each time
   void neighborDirDel(U32 nsId);                   // it goes as soon as it holds no neighbour
 
  private:
   KUV_CHILDREN(U32, NeighborDir, dir)  // of every namespace in the table, asked for or not
   template <class Neighbors, class Key> void handleNeighbor(Neighbors const& table, Key const& key);
+  template <class Neighbors, class Key> bool takeUp(Neighbors const& table, Kuv::Optional<Key>& place);
+  void fill();
+  Ptr<NeighborDir> dirInUse(U32 nsId);
   void release(U32 nsId);
+
+  Kovkit::Run filling_;
+  bool arpFilled_ = false, filled_ = false;
+  Kuv::Optional<ArpEntryKey> arpPlace_;
+  Kuv::Optional<NeighborEntryKey> neighborPlace_;
 };
 
 // The interfaces of a namespace by index and by name. One for each KniIntfStatusManager.

@@ -99,7 +99,8 @@ struct Bed : Kuv::Entity {
             .deviceIntfStatusDir = intfStatusManager()->deviceIntfStatusDir(),
             .arpQuarm = arpQuarm,
             .attHostAddDispatcher = v6 ? added.v6 : added.v4,
-            .attHostDelDispatcher = v6 ? removed.v6 : removed.v4};
+            .attHostDelDispatcher = v6 ? removed.v6 : removed.v4,
+            .clock = Kuv::activityManager().clock()};
   }
   template <class Family> typename StatusManager<Family>::Inputs inputs() {
     constexpr bool v6 = Family::af == Kovnet::ipv6();
@@ -111,7 +112,6 @@ struct Bed : Kuv::Entity {
                    .arpManagerConfig = Pelmo::make<ArpManagerConfig>(),
                    .refreshDispatcher = refreshDispatcher,
                    .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-                   .clock = Kuv::activityManager().clock(),
                    .inputStatusVrf = inputStatus,
                    .inputPerAfVrf = v6 ? input.v6 : input.v4,
                    .fibReadyVrf = fibReady,

@@ -1,5 +1,6 @@
-// Random changes of routes, links, configuration and kernel, and a manager that is restarted between them. Whenever
-// they have come to rest, neighbour table and kernel are what a plain function says.
+// Random changes of routes, links, their names, configuration and kernel, and a manager that is restarted between them.
+// Whenever they have come to rest, neighbour table and kernel are what a plain function says. Half of the runs cut all
+// long work into slices of one item, so that everything happens between two slices.
 #include <random>
 
 #include "Arp/manager/test/Bed.h"
@@ -57,6 +58,12 @@ struct Random : testing::TestWithParam<unsigned> {
   World world;
   std::mt19937 random{GetParam()};
   std::vector<String> done;
+  std::map<String, String> announcedBelow;  // by "address interface"
+  Random() {
+    if (GetParam() % 2) slices().yieldInTest = [] { return true; };
+  }
+  ~Random() override { slices().yieldInTest = nullptr; }
+  static Kovkit::RunQueue& slices() { return *Kovkit::RunQueue::on(Kuv::activityManager().clock()); }
 
   std::size_t upTo(std::size_t count) { return random() % count; }
   template <class T, std::size_t n> T any(T const (&all)[n]) { return all[upTo(n)]; }
@@ -114,6 +121,33 @@ struct Random : testing::TestWithParam<unsigned> {
     bed->blue.ip("link set " + intfId.stringValue() + (up ? " up" : " down"));
     done.push_back(Kuv::format("link {} up {}", intfId, up));
   }
+  // The two devices swap their names, and the kernel's neighbours stay with the devices.
+  void swapNames() {
+    bed->blue.ip("link set Ethernet1 name other");
+    if (upTo(2)) Kuv::activityManager().turn(0);
+    bed->blue.ip("link set Ethernet2 name Ethernet1");
+    bed->blue.ip("link set other name Ethernet2");
+    auto const other = [](IntfId intfId) { return intfId == e1 ? e2 : e1; };
+    std::map<std::pair<String, IntfId>, String> learned;
+    for (auto const& [key, mac] : world.learned) learned[{key.first, other(key.second)}] = mac;
+    world.learned = learned;
+    if (world.up.size() == 1) world.up = {other(*world.up.begin())};
+    done.push_back("swap names");
+  }
+  // An event for a host route names the route below which it was made.
+  void checkEvents() {
+    for (auto const& event : bed->takeEvents()) {
+      auto const route = event.rfind(' ');
+      auto const neighbor = event.substr(2, route - 2), prefix = event.substr(route + 1);
+      auto const known = announcedBelow.find(neighbor);
+      if (event[0] == '+') {
+        announcedBelow[neighbor] = prefix;
+      } else if (known != announcedBelow.end()) {
+        EXPECT_EQ(prefix, known->second) << event << " after " << testing::PrintToString(done);
+        announcedBelow.erase(known);
+      }
+    }
+  }
   // The kernel takes permanent neighbours on a link that is down, and drops them when it goes down: both is right.
   Bed::Lines published() const {
     auto lines = bed->published();
@@ -126,6 +160,8 @@ struct Random : testing::TestWithParam<unsigned> {
     return lines;
   }
   void restart() {
+    checkEvents();
+    announcedBelow.clear();  // the next manager does not know it
     bed->none();
     if (upTo(2)) changeRoute();
     if (upTo(2)) changeConfig();
@@ -144,7 +180,7 @@ TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
     for (auto changes = 1 + upTo(6); changes > 0; --changes) {
       switch (upTo(12)) {
         case 0: restart(); break;
-        case 1: changeLink(); break;
+        case 1: upTo(3) ? changeLink() : swapNames(); break;
         case 2:
         case 3:
         case 4: changeRoute(); break;
@@ -160,6 +196,8 @@ TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
         << "round " << round << " after " << testing::PrintToString(done) << "\nis     "
         << testing::PrintToString(published()) << "\nwanted " << testing::PrintToString(wanted) << "\nkernel\n"
         << bed->blue.ip("-4 neigh");
+
+    checkEvents();
 
     // What no route covers has left the kernel in good time, and the kernel is left alone then.
     pass(70);

@@ -50,12 +50,12 @@ TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   bed->configure("10.9.0.5", e1, mac7, 150, ArpType::dynamic());
   bed->unconfigure("10.9.0.5", e1);
   bed->routeIs("10.9.0.0/24", {e1});
-  EXPECT_EQ(bed->published(), (Lines{"10.9.0.5 Ethernet1 " + mac7 + " learned 1"}));
+  EXPECT_TRUE(publishes({"10.9.0.5 Ethernet1 " + mac7 + " learned 1"}));
   pass(60);
   EXPECT_EQ(bed->published().size(), 1u);
 
-  bed->routes->routeDel(Prefix("10.9.0.0/24"));
-  EXPECT_EQ(bed->published(), Lines());
+  bed->routeDel("10.9.0.0/24");
+  EXPECT_TRUE(publishes({}));
   blue.ip("neigh add 10.9.0.6 lladdr " + mac6 + " dev Ethernet1");
   ASSERT_TRUE(comes([&] { return !bed->inKernel("10.9.0.6", "Ethernet1", "PERMANENT"); }));
   pass(28);
@@ -162,7 +162,7 @@ TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   ASSERT_TRUE(publishes({on(e1, mac7)}));
   EXPECT_TRUE(bed->inputStatus->ipv4Has(e2));
   bed->routeIs("10.1.0.0/24", {e1});
-  EXPECT_FALSE(bed->inputStatus->ipv4Has(e2));
+  EXPECT_TRUE(comes([&] { return !bed->inputStatus->ipv4Has(e2); }));
   bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->unconfigure("10.1.0.7", {});
   ASSERT_TRUE(publishes({}));
@@ -176,6 +176,9 @@ TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   ASSERT_TRUE(publishes({on(e1, mac7), on(e2, mac8)}));
   bed->configure("10.1.0.7", e1, mac6);
   ASSERT_TRUE(publishes({on(e1, mac6), on(e2, mac8)}));
+  bed->configure("10.1.0.7", {}, mac7);  // for interfaces that have none of their own
+  bed->unconfigure("10.1.0.7", e2);
+  ASSERT_TRUE(publishes({on(e1, mac6), on(e2, mac7)}));
 }
 
 TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
@@ -213,6 +216,69 @@ TEST_F(StatusManagers, ARenamedDeviceTakesItsNeighboursAlong) {
   ASSERT_TRUE(publishes({"fe80::2 Ethernet3 " + mac6 + " learned 1"}));
 }
 
+// Link-local and management neighbours need no route that would take them back.
+TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
+  bed->cable("Management1", "10.7.0.1/24");
+  bed->active();
+  bed->configure("fe80::7", e1, mac7);
+  learn("fe80::2", "Ethernet1", mac6);
+  learn("10.7.0.2", "Management1", mac6);
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
+  blue.ip("link set Ethernet1 name other");
+  blue.ip("link set Management1 name Ethernet1");
+  blue.ip("link set other name Management1");
+  ASSERT_TRUE(publishes({"fe80::2 Management1 " + mac6 + " learned 1", "fe80::7 Ethernet1 " + mac7 + " static 50"}));
+  EXPECT_FALSE(bed->inKernel("fe80::7", "Management1", mac7));
+  blue.ip("link set Management1 name other");
+  ASSERT_TRUE(publishes({"fe80::7 Ethernet1 " + mac7 + " static 50"}));
+  learn("fe80::3", "other", mac6);  // nobody's
+  pass(1);
+  EXPECT_EQ(bed->published().size(), 1u);
+}
+
+TEST_F(StatusManagers, ANeighbourIsAskedForOnTheOtherInterfacesOfItsRoute) {
+  bed->cable("Ethernet2", "10.1.0.3/24");
+  bed->host.ip("address add 10.1.0.2/24 dev toEthernet2");
+  bed->routeIs("10.1.0.0/24", {e1, e2});
+  bed->active();
+  learn("10.1.0.2", "Ethernet1", mac6);
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1",
+                         "10.1.0.2 Ethernet2 " + bed->host.mac("toEthernet2").stringValue() + " learned 1"}));
+}
+
+// Each is asked of the kernel once, whatever happens to routes and interfaces.
+TEST_F(StatusManagers, TheKernelIsNotAskedTwice) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 150"}));
+  bed->arpStatusManager()->handleIntf(e1);
+  bed->routeIs("10.1.0.0/25", {e1});
+  bed->none();
+  bed->active();
+  pass(10);
+  EXPECT_EQ(bed->caller->adds, 1);
+
+  bed->configure("10.1.0.7", e1, mac7);
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
+  bed->routeDel("10.1.0.0/25");
+  bed->routeDel("10.1.0.0/24");
+  ASSERT_TRUE(comes([&] { return !bed->inKernel("10.1.0.7", "Ethernet1", mac7); }));
+  pass(10);
+  EXPECT_EQ(bed->caller->deletes, 1);
+}
+
+TEST_F(StatusManagers, APermanentNeighbourThatNobodyHasConfiguredGoesWithItsRoute) {
+  bed->cable("Ethernet2", "10.1.0.3/24");
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  blue.ip("neigh add 10.1.0.6 lladdr " + mac6 + " dev Ethernet1");
+  ASSERT_TRUE(publishes({"10.1.0.6 Ethernet1 " + mac6 + " static 1"}));
+  bed->routeIs("10.1.0.0/24", {e2});
+  ASSERT_TRUE(publishes({}));
+  EXPECT_TRUE(comes([&] { return !bed->inKernel("10.1.0.6", "Ethernet1", mac6); }));
+}
+
 TEST_F(StatusManagers, WhatTheKernelRefusesIsAddedWhenItCanBe) {
   bed->routeIs("2001:db8::/64", {e1});
   bed->active();
@@ -230,7 +296,7 @@ TEST_F(StatusManagers, WhatTheKernelRefusesIsAddedWhenItCanBe) {
   EXPECT_LE(bed->caller6->adds - first - quick, 6);
   int const slow = bed->caller6->adds;
   bed->routeIs("2001:db8::/64", {e1, e2});
-  EXPECT_EQ(bed->caller6->adds, slow + 1);
+  EXPECT_TRUE(comes([&] { return bed->caller6->adds == slow + 1; }));
   disabled(0);
   ASSERT_TRUE(comes([&] { return pass(1), bed->published().size() == 1; }));
   EXPECT_TRUE(bed->inKernel("2001:db8::7", "Ethernet1", mac7 + " PERMANENT"));
@@ -256,7 +322,7 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   EXPECT_EQ(fewest, 3u);
 
   bed->routeIs("10.1.1.0/24", {e2});
-  EXPECT_EQ(bed->published(), (Lines{"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
+  EXPECT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
   std::map<String, String> last;
   for (auto const& event : bed->takeEvents()) last[event.substr(2, 8)] = event;
   EXPECT_EQ(last["10.1.1.2"], "- 10.1.1.2 Ethernet1 10.1.1.0/24");
@@ -290,7 +356,10 @@ TEST_F(StatusManagers, ALinkLocalNeighbourIsThereInWhateverOrderItCame) {
     ASSERT_TRUE(publishes(all));
 
     // Gone for good, also when the interface has no status while it is unconfigured.
-    if (steps[0] % 2) statuses->ip6IntfStatusDel(e1);
+    if (steps[0] % 2) {
+      statuses->ip6IntfStatusDel(e1);
+      ASSERT_TRUE(comes([&] { return !bed->inKernel("fe80::9", "Ethernet1", mac7); }));
+    }
     bed->unconfigure("fe80::9", e1);
     bed->configure("fe80::8", e1, mac8);
     bed->unconfigure("fe80::8", e1);

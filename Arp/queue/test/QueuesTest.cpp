@@ -101,6 +101,17 @@ TEST_F(Pending, WorksInSlicesAndMissesNobodyWhateverGoesMeanwhile) {
   EXPECT_EQ(std::count(asked.begin(), asked.end(), "reviewed"), 1);
 }
 
+TEST_F(Pending, OneBadNeighbourCostsNobodyElseHisTurn) {
+  Kuv::activityManager().pass(0);
+  for (int a = 1; a <= 3; ++a) queue->addPendingNeighbor(addr(a), intf(1));
+  mgr->taken();
+  mgr->accepts = [](IpGenAddr const& a, IntfId) { return a == addr(1) ? throw std::runtime_error("bad") : false; };
+  pass();
+  EXPECT_EQ(mgr->taken(),
+            (Asked{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet1 10.0.0.3", "reviewed"}));
+  EXPECT_FALSE(queue->isTimerRunning());
+}
+
 TEST_F(Pending, ARoutesPassIsNotAbandonedAnOrdinaryOneIs) {
   Kuv::activityManager().pass(0);
   queue->addPendingNeighbor(addr(1), intf(1));

@@ -27,6 +27,37 @@ TEST(ArpIntfStatusManagerRoot, TellsOfEveryChangeOnceTheTableSaysIt) {
   }
 }
 
+// A large table is taken up in slices, and changes meanwhile.
+TEST(ArpIntfStatusManagerRoot, TellsWhatGoesBeforeItHasBeenTakenUp) {
+  auto const table = Pelmo::make<ArpIntfStatus>();
+  ArpEntryStatus row;
+  for (U8 i = 1; i <= 9; ++i) {
+    row.key = {.ifIndex = 5, .addr = IpAddr(Kovnet::Bytes<4>{{10, 0, 1, i}}), .nsId = 1};
+    table->arpEntryIs(row);
+  }
+  auto const slices = Kovkit::RunQueue::on(Kuv::activityManager().clock());
+  slices->yieldInTest = [] { return true; };
+  auto const root = Pelmo::make<ArpIntfStatusManagerRoot>({.kniArpStatus = table});
+  auto const dir = root->neighborDirIs(1);
+  std::set<IpAddr> gone;
+  std::vector<Kuv::Watch> watches;
+  watches.push_back(dir->neighborDirByInterfaceChanged().watch([&](InterfaceKey key, auto const&) {
+    watches.push_back(dir->neighborDirByInterface(key)->arpChgCountChanged().watch([&](IpAddr address) {
+      if (!table->arpEntryHas({5, address, 1})) gone.insert(address);
+    }));
+  }));
+  for (U8 i = 1; i <= 3; ++i) {
+    Kuv::activityManager().turn(0);
+    EXPECT_TRUE(dir->filling());
+    table->arpEntryDel({5, IpAddr(Kovnet::Bytes<4>{{10, 0, 1, i}}), 1});
+  }
+  while (dir->filling()) Kuv::activityManager().turn(0);
+  slices->yieldInTest = nullptr;
+  EXPECT_EQ(gone.size(), 3u);
+  EXPECT_EQ(dir->neighborDirByInterface(5)->arpChgCount().size(), 6u);
+  EXPECT_EQ(dir->neighbors, 6u);
+}
+
 TEST(ArpIntfStatusManagerRoot, KeepsADirectoryWhileItIsWantedOrHoldsNeighbours) {
   auto const table = Pelmo::make<ArpIntfStatus>();
   NeighborEntryStatus row;
@@ -35,8 +66,9 @@ TEST(ArpIntfStatusManagerRoot, KeepsADirectoryWhileItIsWantedOrHoldsNeighbours) 
   auto const root = Pelmo::make<ArpIntfStatusManagerRoot>({.kniArpStatus = table});
 
   auto const dir = root->neighborDirIs(1);
+  while (dir->filling()) Kuv::activityManager().turn(0);
   ASSERT_TRUE(dir->neighborDirByInterface(5));
-  EXPECT_TRUE(dir->neighborDirByInterface(5)->neighborChgCountHas(row.key.addr)) << "complete when first asked for";
+  EXPECT_TRUE(dir->neighborDirByInterface(5)->neighborChgCountHas(row.key.addr));
 
   root->neighborDirDel(1);
   EXPECT_EQ(root->neighborDirIs(1), dir) << "it still held a neighbour";

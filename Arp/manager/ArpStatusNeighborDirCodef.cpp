@@ -1,0 +1,81 @@
+#include "Arp/manager/ArpStatusNeighborDirCodef.h"
+
+#include "Arp/manager/ArpManagerCommon.h"
+
+namespace Arp {
+using KernelNetInfo::InterfaceKey;
+using KernelNetInfo::NeighborDirByInterface;
+
+ArpStatusNeighborDirCodef::ArpStatusNeighborDirCodef(Inputs inputs) : CodefBase(inputs.clock), in(std::move(inputs)) {
+  watch(in.neighborDir, &KernelNetInfo::NeighborDir::fillingChanged, &ArpStatusNeighborDirCodef::scheduleCodef);
+  lookAtAll();
+}
+
+void ArpStatusNeighborDirCodef::lookAtAll() {
+  reviewedOnceIs(false);
+  scheduleCodef();  // also when there is nobody
+  for (auto const& [ifIndex, neighbors] : in.neighborDir->neighborDirByInterface()) lookAt(ifIndex);
+}
+
+void ArpStatusNeighborDirCodef::lookAt(InterfaceKey const& ifIndex) {
+  if (backlogHas(ifIndex)) {
+    place_.again(ifIndex);
+    place6_.again(ifIndex);
+  }
+  backlogIs(ifIndex);
+  scheduleCodef();
+}
+
+void ArpStatusNeighborDirCodef::lookAtLeft(InputConfigKey const& neighbor) {
+  leftIs(neighbor);
+  scheduleCodef();
+}
+
+std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {
+  bool const v4 = in.parent->managerAf() == Kovnet::ipv4();
+  TRACE(6, "start backlog processing at ifIndex {} in vrf {} with {} items in the backlog",
+        v4 ? place_.bookmark : place6_.bookmark, in.parent->vrfName(), backlogSize());
+  auto done = takeBackLeft(start);
+  if (left().empty() && (!done || !sliceIsOver(start)))
+    done += v4 ? slice(&NeighborDirByInterface::arpChgCount_, place_, start)
+               : slice(&NeighborDirByInterface::neighborChgCount_, place6_, start);
+  TRACE(6, "stop backlog processing in vrf {} with {} items processed and {} items remaining in the backlog",
+        in.parent->vrfName(), done, backlogSize());
+  if (backlogSize() == 0 && !in.neighborDir->filling() && !reviewedOnce()) {
+    reviewedOnceIs(true);
+    in.parent->updateReviewedOnce();
+  }
+  return done;
+}
+
+std::uint32_t ArpStatusNeighborDirCodef::takeBackLeft(Kuv::Seconds start) {
+  std::uint32_t done = 0;
+  for (auto const& [addr, intfId] : left()) {
+    if (done && sliceIsOver(start)) break;
+    ++done;
+    leftDel({addr, intfId});
+    in.parent->handleLeftNeighbor(addr, intfId);
+  }
+  return done;
+}
+
+template <class Address>
+std::uint32_t ArpStatusNeighborDirCodef::slice(Kuv::Map<Address, U8> NeighborDirByInterface::*neighbors,
+                                               NeighborWalk<InterfaceKey, Address>& place, Kuv::Seconds start) {
+  std::uint32_t done = 0;
+  place.slice(
+      backlog_,
+      [&](InterfaceKey const& ifIndex) {
+        auto const dir = in.neighborDir->neighborDirByInterface(ifIndex);
+        return ((dir ? dir : Pelmo::make<NeighborDirByInterface>()).get()->*neighbors).walk();
+      },
+      [&](InterfaceKey const& ifIndex, Address const& addr, U8) {
+        TRACE(6, "process vrf {} neighbor {} on ifIndex {}", in.parent->vrfName(), addr, ifIndex);
+        in.parent->handleKernelArp(ifIndex.value, addr);
+        ++done;
+      },
+      [&] { return sliceIsOver(start); });
+  return done;
+}
+
+}  // namespace Arp

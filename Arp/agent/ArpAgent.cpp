@@ -106,8 +106,28 @@ void Agent::handleRedundancyStatus() {
     arpCommonDataDel();
   }
   arpCommonDataIs();
-  reconcileSmIs({agentRunMode(), {}});
+  initAttachedRouteSm();
   agentRunMode()->isStandby() ? buildStandby() : buildActive();
+}
+
+void Agent::initAttachedRouteSm() {
+  auto const& m = *mounts();
+  AttachedRouteInputs common{.dynamicNeighborsPerVrf = dynamicNeighborsPerVrf(),
+                             .attachedHostAddDispatcher = attHostV4AddDispatcher(),
+                             .attachedHostDelDispatcher = attHostV4DelDispatcher(),
+                             .scheduler = taskScheduler(),
+                             .vrfIdMap = m.vrfIdMap(),
+                             .arpReviewedStatus = arpReviewedStatus(),
+                             .connRouteLeakStatus = m.connectedRouteLeakStatus(),
+                             .attachRouteStatus = m.attachedRouteStatus()};
+  attachedRouteManagerIs({common, m.ipStatus()});
+  common.attachedHostAddDispatcher = attHostV6AddDispatcher();
+  common.attachedHostDelDispatcher = attHostV6DelDispatcher();
+  common.connRouteLeakStatus = m.connectedRoute6LeakStatus();
+  common.attachRouteStatus = m.attachedRoute6Status();
+  attachedRouteIp6ManagerIs({common, m.ip6Status()});
+  reconcileSmIs(
+      {agentRunMode(), {attachedRouteManager()->reconcileTask(), attachedRouteIp6Manager()->reconcileTask()}});
 }
 
 void Agent::buildStandby() {
@@ -184,6 +204,8 @@ VrfShared Agent::shared() {
           .connTrieReadyStatus = connTrieReadyStatus(),
           .arpReviewedStatus = arpReviewedStatus(),
           .reconcileSm = reconcileSm(),
+          .attachedRouteManager = attachedRouteManager(),
+          .attachedRouteIp6Manager = attachedRouteIp6Manager(),
           .dynamicNeighborsPerVrf = dynamicNeighborsPerVrf(),
           .staticNeighborsPerVrf = staticNeighborsPerVrf(),
           .dynamicLinkLocalsPerVrf = dynamicLinkLocalsPerVrf(),
@@ -212,6 +234,8 @@ void Agent::doCleanup() {
   redundancySmDel();
   neighborsPerPrefix()->vrfAddrSetDel(VrfId(0));
   reconcileSmDel();
+  attachedRouteManagerDel();
+  attachedRouteIp6ManagerDel();
   inputRootDel();
   inputReadyStatusDel();
   nsIdReverseMapDel();

@@ -38,6 +38,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
 
   void handleRedundancyStatus();
   bool isBuilt() const { return arpCommonData() != nullptr; }
+  void initAttachedRouteSm();
   void handleVrfReady(VrfName const& vrfName);  // its routes or a trie of them have come
   void handleStandbyMode();
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const&) override { return kernelNetlinkCallerV4; }
@@ -81,6 +82,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(Ip6IntfStatusSm, ip6IntfStatusSm)
   KUV_CHILD(AgentBase::StagesHelper, bootStagesHelper)
   KUV_CHILD(Kovkit::TimerWheel, timerWheel)
+  KUV_CHILD(AttachedRouteManager, attachedRouteManager)
+  KUV_CHILD(AttachedRouteIp6Manager, attachedRouteIp6Manager)
   KUV_CHILD(ReconcileSm, reconcileSm)
   KUV_ATTRIBUTE(bool, standbyMode)  // the latest build was a standby's
   KUV_CHILD(ArpKernel::ArpTableSizeSm, arpTableSizeSm)

@@ -14,6 +14,9 @@ struct Ipv4 {
   using IntfStatus = Ip::IpIntfStatus;
   static auto const& intfs(IntfStatuses const& all) { return all.ipIntfStatus_; }
   static constexpr auto intfsChanged = &IntfStatuses::ipIntfStatusChanged;
+  using AllIntfStatuses = Ip::Status;  // of all VRFs
+  static auto const& intfs(AllIntfStatuses const& all) { return all.ipIntfStatus_; }
+  static constexpr auto allIntfsChanged = &AllIntfStatuses::ipIntfStatusChanged;
   static Prefix own(IpGenPrefix const& prefix) { return prefix.v4Prefix(); }
   static IpGenPrefix noRoute() { return Prefix({}, Prefix::noRoute); }
   static constexpr char manager[] = "ArpStatusManager", standbyManager[] = "ArpStatusStandbyManager";
@@ -27,6 +30,9 @@ struct Ipv6 {
   using IntfStatus = Ip6::IntfStatus;
   static auto const& intfs(IntfStatuses const& all) { return all.ip6IntfStatus_; }
   static constexpr auto intfsChanged = &IntfStatuses::ip6IntfStatusChanged;
+  using AllIntfStatuses = Ip6::Status;
+  static auto const& intfs(AllIntfStatuses const& all) { return all.intf_; }
+  static constexpr auto allIntfsChanged = &AllIntfStatuses::intfChanged;
   static Ip6Prefix own(IpGenPrefix const& prefix) { return prefix.v6Prefix(); }
   static IpGenPrefix noRoute() { return Ip6Prefix({}, Ip6Prefix::noRoute); }
   static constexpr char manager[] = "ArpIp6StatusManager", standbyManager[] = "ArpIp6StatusStandbyManager";

@@ -2,6 +2,12 @@
 
 namespace Arp {
 
+void ReconcileSm::inputsIs(Inputs inputs) {
+  bool const otherTasks = inputs.reconcileTasks != in.reconcileTasks;
+  in = std::move(inputs);
+  if (otherTasks) reconcileAttachedRoutes();
+}
+
 Kuv::Map<Vrf::VrfIdMap::VrfId, bool>* ReconcileSm::restarting(Kovnet::AddressFamily af) {
   if (af == Kovnet::ipv4()) return &restartingVrfV4_;
   if (af == Kovnet::ipv6()) return &restartingVrfV6_;

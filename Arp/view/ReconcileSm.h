@@ -25,6 +25,7 @@ class ReconcileSm : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit ReconcileSm(Inputs inputs) : in(std::move(inputs)) {}
+  void inputsIs(Inputs inputs);  // the VRFs go on with their reviews; other tasks are asked for a reconcile
 
   void startVrfReconcile(VrfId vrfId, Kovnet::AddressFamily af);
   void endVrfReconcile(VrfId vrfId, Kovnet::AddressFamily af);

@@ -24,7 +24,15 @@ void VrfRoot::inputsIs(Inputs inputs) {
 // ---- What begins, in this order
 
 // At the VRF's beginning, and whenever something that all VRFs share is another one.
-void VrfRoot::handleShared() { in.shared.connTrieReadyStatus->triesPerVrfIs(trieContext()); }
+void VrfRoot::handleShared() {
+  auto const& shared = in.shared;
+  auto const vrfId = in.vrf.vrfId;
+  shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
+  shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
+  shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
+  shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
+  shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
+}
 
 void VrfRoot::handleReadiness(U32 id, bool mirror) {
   nsIdIs(id);
@@ -115,9 +123,13 @@ void VrfRoot::handleDestruction() {
   endFeatures();
   endManagers();
   in.shared.connTrieReadyStatus->triesPerVrfDel(in.vrf.vrfName);
+  auto const vrfId = in.vrf.vrfId;
+  in.shared.attachedRouteManager->vrfTrieSetDel(vrfId);
+  in.shared.attachedRouteManager->routeStatusPerVrfDel(vrfId);
+  in.shared.attachedRouteIp6Manager->vrfTrieSetDel(vrfId);
+  in.shared.attachedRouteIp6Manager->routeStatusPerVrfDel(vrfId);
   netlinkSocket()->close();
   // Whoever gets the VRF's id next begins with empty sets.
-  auto const vrfId = in.vrf.vrfId;
   in.shared.dynamicNeighborsPerVrf->vrfPrefixSetDel(vrfId);
   in.shared.staticNeighborsPerVrf->vrfPrefixSetDel(vrfId);
   in.shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfDel(vrfId);

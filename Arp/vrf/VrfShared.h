@@ -4,7 +4,7 @@
 // agent itself (`callers`), so a VRF may end later than the agent's own parts.
 #pragma once
 
-#include "Arp/hostroute/AttachedHost.h"
+#include "Arp/hostroute/AttachedRouteManager.h"
 #include "Arp/input/InputRoot.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
 #include "Arp/liveness/ArpReviewed.h"
@@ -46,6 +46,8 @@ struct VrfShared {
   Ptr<TrieReadyStatus> connTrieReadyStatus;
   Ptr<ArpReviewedStatus> arpReviewedStatus;
   Ptr<ReconcileSm> reconcileSm;
+  Ptr<AttachedRouteManager> attachedRouteManager;
+  Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
   Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
   Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
   Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,

@@ -1,0 +1,181 @@
+#include "Arp/hostroute/AttachedRouteManager.h"
+
+namespace Arp {
+using Quarm::Found;
+
+AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, AddressFamily af)
+    : common(std::move(inputs)), af_(af) {
+  filingIs();
+  leaksIs({common.connRouteLeakStatus, af});  // hears of each leak before this machine
+  reviewRltvTaskIs({common.scheduler, 3, "AttachedRouteLeakedToVrf"});
+  reconcileTaskIs({common.scheduler, 3, "AttachedRouteReconcile"});
+  auto const& added = common.attachedHostAddDispatcher;
+  auto const& removed = common.attachedHostDelDispatcher;
+  watch(added, &DispatchAttachedHost::dispatchChanged, [this, &added] { handleAttachedRouteAdd(added->attHost); });
+  watch(removed, &DispatchAttachedHost::dispatchChanged,
+        [this, &removed] { handleAttachedRouteDel(removed->attHost); });
+  watch(common.connRouteLeakStatus, &Routing::ConnectedRouteLeakStatus::routeLeakedToVrfChanged,
+        &AttachedRouteManagerBase::handleConnRouteLeak);
+  watch(this, &AttachedRouteManagerBase::vrfTrieSetChanged, &AttachedRouteManagerBase::handleVrfTrie);
+  watch(reviewRltvTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::handleRltv);
+  watch(reconcileTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::reconcileAttachedRoutes);
+  watch(this, &AttachedRouteManagerBase::reviewForceYieldInTestChanged, [this] {
+    for (auto const& task : {reviewRltvTask(), reconcileTask()}) task->taskForceYieldInTestIs(reviewForceYieldInTest());
+  });
+}
+
+// ---- a neighbour's own route
+
+void AttachedRouteManagerBase::handleAttachedRouteAdd(AttachedHost const& host) {
+  auto const& [vrfId, prefix, addr, intfId] = host;
+  bool const flag = isHostRoute(prefix, intfId);
+  TRACE(8, "for ip {} on {} using prefix {} vrfId {} isHostRoute {}", addr, intfId, prefix, vrfId, flag);
+  REQUIRE(vrfId != VrfId(), "vrfId is the null id for ip {} on {}", addr, intfId);
+  REQUIRE(intfId != IntfId(), "attHost cannot be learned on empty intfId");
+  if (prefix.isNullPrefix()) return maybeUpdateAttachedRouteNoFib(addr, intfId, vrfId, true);
+  maybeAddAttachedRoute(prefix, {{vrfId, addr, intfId}, vrfId, flag});
+  maybeLeakFromEntry(vrfId, addr, intfId);
+}
+
+// Nothing is asked but what stands here: when a VRF goes, its neighbours' events may come before or after all that it
+// was known by.
+void AttachedRouteManagerBase::handleAttachedRouteDel(AttachedHost const& host) {
+  auto const& [vrfId, prefix, addr, intfId] = host;
+  TRACE(8, "for neighbor vrfId {} ip {} on {} using prefix {}", vrfId, addr, intfId, prefix);
+  if (prefix.isNullPrefix()) return maybeUpdateAttachedRouteNoFib(addr, intfId, vrfId, false);
+  Key const key{vrfId, addr, intfId};
+  auto const filed = filing()->prefixOf(key);  // nothing when no pass has come by since the last agent
+  if (filed != prefix && filed != IpGenPrefix())
+    return TRACE(6, "skip delete as the attached route is covered by another prefix {}", filed);
+  ownRouteDel(key);
+}
+
+// Neighbours that need no route, and those of a VRF whose routes are not known yet or not any more.
+void AttachedRouteManagerBase::maybeUpdateAttachedRouteNoFib(IpGenAddr const& addr, IntfId intfId, VrfId vrfId,
+                                                             bool isAdd) {
+  TRACE(8, "managerAf {} process attached route vrf {} addr {} intfId {} isAdd {} without fibCheck", af_, vrfId, addr,
+        intfId, isAdd);
+  REQUIRE(intfId != IntfId(), "intfId is not empty");
+  Key const key{vrfId, addr, intfId};
+  if (!isAdd) return ownRouteDel(key);
+  if (rows().get(key).sourceVrfId != vrfId) filing()->routeDel(key);  // a copy's
+  write({key, vrfId, true});
+}
+
+void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
+  Route standing;
+  if (rows().find(key, standing) == Found::yes && standing.sourceVrfId != key.vrfId) return;  // a copy
+  // The neighbour has hidden the one of another VRF.
+  if (auto const hidden = leakedRoute(key, {})) {
+    maybeAddAttachedRoute(hidden->prefix, hidden->route);
+  } else {
+    processAttachedRouteDel(key);
+  }
+  maybeLeakFromEntry(key.vrfId, key.addr, key.intfId);
+}
+
+// ---- any route
+
+void AttachedRouteManagerBase::maybeAddAttachedRoute(IpGenPrefix const& prefix, Route const& route) {
+  write(route);
+  filing()->routeIs(route.key, prefix);
+}
+
+void AttachedRouteManagerBase::write(Route const& route) {
+  auto const& [vrfId, addr, intfId] = route.key;
+  bool const duplicateAdd = rows().get(route.key) == route;
+  TRACE(6, "add attachedRoute vrfId {} ip {} on {} from vrfId {} duplicateAdd is {} isHostRoute is {}", vrfId, addr,
+        intfId, route.sourceVrfId, duplicateAdd, route.isHostRoute);
+  if (duplicateAdd) return;
+  Routing::routeTrack(route.key, "Attached route configured");
+  rows().set(route);
+}
+
+void AttachedRouteManagerBase::processAttachedRouteDel(Key const& key) {
+  filing()->routeDel(key);
+  if (!rows().has(key)) return;
+  TRACE(6, "removing attached route for {}", key.addr);
+  Routing::routeTrack(key, "Attached route deleted");
+  rows().del(key);
+}
+
+bool AttachedRouteManagerBase::neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr,
+                                           IntfId intfId) const {
+  auto const vrf = common.dynamicNeighborsPerVrf->vrfPrefixSet(vrfId);
+  auto const below = vrf ? vrf->prefixesPerVrf(prefix) : nullptr;
+  auto const intfs = below ? below->addrsPerPrefix(addr) : nullptr;
+  return intfs && intfs->intfsPerPrefixHas(intfId);
+}
+
+// ---- what interfaces say
+
+bool AttachedRouteManagerBase::isHostRoute(IpGenPrefix const& prefix, IntfId intfId) const {
+  return !prefix.isHost() && getAttachedRoutesFlag(intfId);
+}
+
+void AttachedRouteManagerBase::refresh(Route const& route) {
+  auto const prefix = filing()->prefixOf(route.key);
+  if (prefix != IpGenPrefix() && route.sourceVrfId != route.key.vrfId) return processLeakedEntryAdd(route.key);
+  write({route.key, route.sourceVrfId, isHostRoute(prefix, route.key.intfId)});
+}
+
+template <class Family> AttachedRouteManagerOf<Family>::AttachedRouteManagerOf(Inputs inputs)
+    : AttachedRouteManagerBase(inputs.common, Family::af), in(std::move(inputs)) {
+  auto const& intfs = Family::intfs(*in.ipStatus);
+  for (auto const& [key, route] : rows().walk()) {
+    if (intfs.has(key.intfId)) refresh(route);
+  }
+  watch(in.ipStatus, Family::allIntfsChanged, [this](IntfId intfId, Ptr<IntfStatus> const& old) {
+    unwatch(old);
+    follow(intfId);
+    handleIpIntfAttachedRoutes(intfId);
+  });
+  for (auto const& [intfId, status] : intfs.walkConst()) {
+    follow(intfId);
+    if (!status->attachedRoutes()) wasOff_.insert(intfId);
+  }
+}
+
+template <class Family> void AttachedRouteManagerOf<Family>::follow(IntfId intfId) {
+  watch(Family::intfs(*in.ipStatus).get(intfId), &IntfStatus::attachedRoutesChanged,
+        [this, intfId] { handleIpIntfAttachedRoutes(intfId); });
+}
+
+// The walk over all rows is spared to interfaces that come and go with the setting that they have nearly always.
+template <class Family> void AttachedRouteManagerOf<Family>::handleIpIntfAttachedRoutes(IntfId intfId) {
+  bool const isIntfAdd = Family::intfs(*in.ipStatus).has(intfId), flag = getAttachedRoutesFlag(intfId);
+  TRACE(8, "reconcile attachedRoutes on intfId {} isIntfAdd {} attachedRouteFlag {}", intfId, isIntfAdd, flag);
+  if (!isIntfAdd || (flag && wasOff_.erase(intfId) == 0)) return;
+  if (!flag) wasOff_.insert(intfId);
+  for (auto const& [key, route] : rows().walk()) {
+    if (key.intfId == intfId) refresh(route);
+  }
+}
+
+template <class Family> bool AttachedRouteManagerOf<Family>::getAttachedRoutesFlag(IntfId intfId) const {
+  auto const status = Family::intfs(*in.ipStatus).get(intfId);
+  return !status || status->attachedRoutes();
+}
+
+template <class Family>
+Found AttachedRouteManagerOf<Family>::routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
+  auto const routes = routeStatusPerVrf(vrfId);
+  if (!routes) {
+    TRACE(8, "vrfId {} is not present", vrfId);
+    return Found::no;
+  }
+  typename Family::Route route;
+  auto const found = routes->routeFind(Family::own(prefix), route);
+  if (found != Found::yes) {
+    TRACE(8, "prefix {} not in routeStatus", prefix);
+    return found;
+  }
+  if (std::find(route.intfId.begin(), route.intfId.end(), intfId) != route.intfId.end()) return Found::yes;
+  TRACE(8, "intfId {} not in prefix {}", intfId, prefix);
+  return Found::no;
+}
+
+template class AttachedRouteManagerOf<Ipv4>;
+template class AttachedRouteManagerOf<Ipv6>;
+
+}  // namespace Arp

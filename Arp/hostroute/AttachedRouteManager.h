@@ -1,0 +1,123 @@
+// Publishes the host routes of one address family: a row for each neighbour, from which the rest of the switch routes.
+//
+// There are two kinds of rows. A neighbour's own route stands in its VRF, and follows the events of the neighbour
+// managers. A copy stands in every other VRF into which the connected route above the neighbour is leaked; its row
+// names the neighbour's VRF as its source. The concerns have a file each:
+//
+//   AttachedRouteManager.cpp   neighbours come and go; an interface wants host routes or not
+//   LeakedRoutes.cpp           which copy is to stand, and what makes one be looked at again
+//   RouteReconcile.cpp         after a restart, what the last agent left is taken over or removed
+//
+// A row's flag says that the host route is to be used as such: the interface asks for it, and the connected route is
+// not itself a host route. The rows stay when the manager ends: the neighbours live on.
+#pragma once
+
+#include "Arp/hostroute/AttachedHost.h"
+#include "Arp/hostroute/LeakIndex.h"
+#include "Arp/hostroute/RouteFiling.h"
+#include "Arp/liveness/ArpReviewed.h"
+#include "Arp/manager/Family.h"
+#include "Arp/view/PrefixAddrSet.h"
+#include "Kovkit/Task.h"
+
+namespace Arp {
+
+struct AttachedRouteInputs {
+  Ptr<AllVrfsPrefixSet const> dynamicNeighborsPerVrf;  // published neighbours that need a route
+  Ptr<DispatchAttachedHost const> attachedHostAddDispatcher, attachedHostDelDispatcher;
+  Ptr<Kovkit::TaskScheduler> scheduler;
+  Ptr<Vrf::VrfIdMap::Status const> vrfIdMap;
+  Ptr<ArpReviewedStatus const> arpReviewedStatus;
+  Ptr<Routing::ConnectedRouteLeakStatus const> connRouteLeakStatus;
+  Ptr<Routing::AttachedRouteStatus> attachRouteStatus;
+  bool operator==(AttachedRouteInputs const&) const = default;
+};
+
+class AttachedRouteManagerBase : public Kuv::StateMachine {
+ public:
+  using Route = Routing::AttachedRoute;
+  using Key = Routing::AttachedRouteKey;
+  AttachedRouteManagerBase(AttachedRouteInputs inputs, AddressFamily af);
+  AddressFamily managerAf() const { return af_; }
+  virtual bool getAttachedRoutesFlag(IntfId intfId) const = 0;  // the interface's setting
+  virtual Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const = 0;
+
+  // ---- AttachedRouteManager.cpp
+  void handleAttachedRouteAdd(AttachedHost const& host);
+  void handleAttachedRouteDel(AttachedHost const& host);
+  bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const;
+
+  // ---- LeakedRoutes.cpp
+  void processLeakedEntryAdd(Key const& key);  // the one decision: writes the copy, or takes it out
+  void reviewVrfPrefix(VrfId vrfId, IpGenPrefix const& lookupPrefix, IpGenPrefix const& containPrefix);
+  KUV_MAP(VrfId, Ptr<Routing::TrieGen const>, vrfTrieSet)  // of the VRFs' connected routes
+  KOVKIT_BACKLOG(AttachedRouteReviewKey, reviewRltv)
+  KUV_ATTRIBUTE(U32, reviewsCount)
+  KUV_CHILD(Kovkit::Task, reviewRltvTask)
+
+  // ---- RouteReconcile.cpp
+  void reconcileAttachedRoutes();
+  KUV_CHILD(Kovkit::Task, reconcileTask)
+
+  KUV_ATTRIBUTE(bool, reviewForceYieldInTest)
+  KUV_CHILD(RouteFiling, filing)
+  KUV_CHILD(LeakIndex, leaks)
+
+ protected:
+  AttachedRouteInputs const common;
+  Quarm::QuarmMap<Route>& rows() const { return common.attachRouteStatus->attachedRoute_; }
+  void refresh(Route const& route);  // its interface's setting may be another one
+
+ private:
+  void maybeAddAttachedRoute(IpGenPrefix const& prefix, Route const& route);
+  void processAttachedRouteDel(Key const& key);
+  void ownRouteDel(Key const& key);
+  void maybeUpdateAttachedRouteNoFib(IpGenAddr const& addr, IntfId intfId, VrfId vrfId, bool isAdd);
+  void write(Route const& route);
+  bool isHostRoute(IpGenPrefix const& prefix, IntfId intfId) const;
+
+  struct Leaked {
+    IpGenPrefix prefix;
+    Route route;
+  };
+  Kuv::Optional<Leaked> leakedRoute(Key const& key, Route const& standing) const;
+  Quarm::Found mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key) const;
+  void maybeLeakFromEntry(VrfId vrfId, IpGenAddr const& addr, IntfId intfId);
+  void handleConnRouteLeak(Routing::DestVrfPrefix const& key);
+  void handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen const> const& old);
+  void handleTrie(VrfId vrfId, IpGenPrefix const& changed);
+  void handleRltv();
+
+  void reconcile(Route const& route);
+  bool isReviewed(VrfId vrfId) const;
+  std::set<VrfId> reviewedVrfs() const;
+  IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
+
+  AddressFamily const af_;
+  Kuv::Optional<Key> kovkitBookmark_;  // where the pass goes on
+  std::set<VrfId> judged_;             // whose rows the pass passes over none of
+};
+
+// The manager of one family: its interfaces' settings, and the VRFs' tables of connected routes.
+template <class Family> class AttachedRouteManagerOf : public AttachedRouteManagerBase {
+ public:
+  struct Inputs {
+    AttachedRouteInputs common;
+    Ptr<typename Family::AllIntfStatuses const> ipStatus;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit AttachedRouteManagerOf(Inputs inputs);
+  bool getAttachedRoutesFlag(IntfId intfId) const override;
+  Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const override;
+  KUV_MAP(VrfId, Ptr<typename Family::Routes const>, routeStatusPerVrf)
+
+ private:
+  using IntfStatus = typename Family::IntfStatus;
+  void follow(IntfId intfId);
+  void handleIpIntfAttachedRoutes(IntfId intfId);
+  std::set<IntfId> wasOff_;  // interfaces of which rows may say so
+};
+using AttachedRouteManager = AttachedRouteManagerOf<Ipv4>;
+using AttachedRouteIp6Manager = AttachedRouteManagerOf<Ipv6>;
+
+}  // namespace Arp

@@ -1,0 +1,34 @@
+// Below which connected route each host route stands.
+//
+// A neighbour's host route is filed below the route under which the neighbour was last announced, a copy below the
+// prefix that is leaked. So all that a change of a prefix concerns is found at once, and a route is found again when
+// its neighbour has gone and nothing else tells where it stood. Both directions change together, and only here.
+#pragma once
+
+#include "Model/Routing.h"
+
+namespace Arp {
+
+struct AttachedRoutesPerPrefix : Kuv::Entity {
+  KUV_KEY(Kovnet::IpGenPrefix, prefix)
+  KUV_SET(Routing::AttachedRouteKey, attachedRoute)  // those of a VRF stand together, in the order of their addresses
+};
+
+class RouteFiling : public Kuv::Entity {
+ public:
+  using Key = Routing::AttachedRouteKey;
+  using IpGenPrefix = Kovnet::IpGenPrefix;
+
+  void routeIs(Key const& key, IpGenPrefix const& prefix);  // also from below another prefix
+  void routeDel(Key const& key);
+  IpGenPrefix prefixOf(Key const& key) const { return attRouteToPrefix(key); }  // the default value: not filed
+  // A VRF's routes below the prefix whose addresses `within` contains.
+  std::vector<Key> routes(Vrf::VrfIdMap::VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within) const;
+  std::size_t prefixes() const { return attRoutesPerPrefix().size(); }
+
+ private:
+  KUV_CHILDREN(IpGenPrefix, AttachedRoutesPerPrefix, attRoutesPerPrefix)
+  KUV_MAP(Key, IpGenPrefix, attRouteToPrefix)
+};
+
+}  // namespace Arp

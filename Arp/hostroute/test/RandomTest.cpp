@@ -1,0 +1,301 @@
+// Random changes of neighbours, routes, leaks and interface settings, with VRFs that come, go and start anew, and
+// managers that are replaced; the tasks run in slices of one row. At rest the host routes are a plain function of what
+// is true then, whatever has happened, and no neighbour has missed its route in between.
+//
+// The neighbour managers are played: their sets change before the event comes, what they find as it was raises none,
+// and when a VRF goes its tries and sets may go before its neighbours or after them.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "Arp/hostroute/AttachedRouteManager.h"
+
+namespace Arp {
+namespace {
+using Lines = std::vector<String>;
+
+struct Owner : Kuv::Entity {
+  KUV_CHILD(AttachedRouteManager, manager)
+};
+
+struct Neighbor {
+  IpGenAddr addr;
+  IntfId intfId;
+  KUV_VALUE(Neighbor, addr, intfId)
+};
+
+enum class Runs { nothing, mirror, everything };  // as VrfRoot has it
+
+struct PlayedVrf {
+  VrfId id;
+  Runs runs = Runs::nothing;
+  Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> routes = Pelmo::make<Quarm::Fib::ConnectedAndUnderRouteStatus>();
+  Ptr<Routing::TrieGen> trie = Pelmo::make<Routing::TrieGen>({"connTrie", Kovnet::ipv4()});
+  std::set<Neighbor> inKernel = {}, published = {};
+
+  IpGenPrefix above(IpGenAddr const& addr) const { return trie->longestMatch(IpGenPrefix(addr)); }
+  bool leads(IpGenPrefix const& prefix, IntfId intfId) const {
+    auto const intfs = routes->route(prefix.v4Prefix()).intfId;
+    return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
+  }
+  bool isWanted(Neighbor const& each) const {
+    return runs == Runs::mirror || (runs == Runs::everything && leads(above(each.addr), each.intfId));
+  }
+};
+
+struct World {
+  explicit World(unsigned seed) : random(seed) {}
+  std::mt19937 random;
+  std::vector<PlayedVrf> vrfs{{.id = 0}, {.id = 1}, {.id = 2}};
+  Ptr<Ip::Status> const ipStatus = Pelmo::make<Ip::Status>();
+  Ptr<AllVrfsPrefixSet> const sets = Pelmo::make<AllVrfsPrefixSet>();
+  Ptr<DispatchAttachedHost> const added = Pelmo::make<DispatchAttachedHost>();
+  Ptr<DispatchAttachedHost> const removed = Pelmo::make<DispatchAttachedHost>();
+  Ptr<Vrf::VrfIdMap::Status> const vrfIdMap = Pelmo::make<Vrf::VrfIdMap::Status>();
+  Ptr<ArpReviewedStatus> const reviewed = Pelmo::make<ArpReviewedStatus>();
+  Ptr<Routing::ConnectedRouteLeakStatus> const leaks = Pelmo::make<Routing::ConnectedRouteLeakStatus>();
+  Ptr<Routing::AttachedRouteStatus> const rows = Pelmo::make<Routing::AttachedRouteStatus>();
+  Ptr<Owner> const owner = Pelmo::make<Owner>();
+  Lines done, missed;
+  Kuv::Watch const watch = rows->attachedRouteChanged().watch([this](Routing::AttachedRouteKey const& key) {
+    if (!rows->attachedRouteHas(key) && vrfIdMap->vrfHas(key.vrfId) &&
+        vrfs[key.vrfId.value].published.contains({key.addr, key.intfId}))
+      missed.push_back(Kuv::text(key));
+  });
+
+  unsigned any(unsigned below) { return random() % below; }
+  IntfId anyIntf() { return IntfId(any(2) ? "Ethernet1" : "Ethernet2"); }
+  Prefix anyPrefix() { return Prefix(std::vector{"0.0.0.0/0", "10.1.0.0/16", "10.1.1.0/24", "10.1.1.2/32"}[any(4)]); }
+  PlayedVrf& anyVrf() { return vrfs[any(vrfs.size())]; }
+
+  // ---- the neighbour managers
+  void file(PlayedVrf& vrf, Neighbor const& each, bool there) {
+    auto const set = sets->vrfPrefixSetIs(vrf.id);
+    for (auto const& [prefix, below] : set->prefixesPerVrf()) below->entryDel(each.addr, each.intfId);
+    if (there && vrf.runs == Runs::everything)
+      set->prefixesPerVrfIs(vrf.above(each.addr))->addrsPerPrefixIs(each.addr)->intfsPerPrefixIs(each.intfId);
+  }
+  AttachedHost event(PlayedVrf const& vrf, Neighbor const& each) {
+    return {vrf.id, vrf.runs == Runs::everything ? vrf.above(each.addr) : Ipv4::noRoute(), each.addr, each.intfId};
+  }
+  void look(PlayedVrf& vrf, Neighbor const& each) {
+    bool const wanted = vrf.inKernel.contains(each) && vrf.isWanted(each);
+    file(vrf, each, wanted);
+    if (wanted && vrf.published.insert(each).second) added->dispatchAttachedHost(event(vrf, each));
+    if (!wanted && vrf.published.erase(each)) removed->dispatchAttachedHost(event(vrf, each));
+  }
+  void lookAtAll(PlayedVrf& vrf) {
+    auto all = vrf.inKernel;
+    all.insert(vrf.published.begin(), vrf.published.end());
+    for (auto const& each : all) look(vrf, each);
+  }
+  void reviewedIs(PlayedVrf& vrf, bool is) {
+    reviewed->vrfIs(vrf.id)->v4ReviewedIs(is);
+    if (is) owner->manager()->reconcileTask()->scheduleTask();
+  }
+
+  // ---- what happens
+  Neighbor anyNeighbor() { return {IpGenAddr(any(2) ? "10.1.1.2" : "10.1.2.3"), anyIntf()}; }
+  void changeNeighbor() {
+    auto& vrf = anyVrf();
+    auto const each = anyNeighbor();
+    if (!vrf.inKernel.erase(each)) vrf.inKernel.insert(each);
+    done.push_back(Kuv::format("vrf {} neighbor {} {}", vrf.id, each, vrf.inKernel.contains(each)));
+    look(vrf, each);
+  }
+  void routeIs(PlayedVrf& vrf, Prefix const& prefix) {
+    std::vector<IntfId> intfs;
+    for (auto const* name : {"Ethernet1", "Ethernet2"}) {
+      if (any(3)) intfs.emplace_back(name);
+    }
+    bool const there = any(3);
+    done.push_back(Kuv::format("vrf {} route {} {} on {}", vrf.id, prefix, there, intfs));
+    there ? void(vrf.routes->routeIs({prefix, intfs})) : void(vrf.routes->routeDel(prefix));
+    there ? vrf.trie->routeIs(prefix) : vrf.trie->routeDel(prefix);
+  }
+  void changeRoute() {
+    auto& vrf = anyVrf();
+    routeIs(vrf, anyPrefix());
+    if (vrf.runs != Runs::everything) return;
+    for (auto const& each : vrf.published) {  // they move at once
+      file(vrf, each, true);
+      added->dispatchAttachedHost(event(vrf, each));
+    }
+    lookAtAll(vrf);
+  }
+  void changeLeak() {
+    Routing::DestVrfPrefix const key{anyVrf().id, anyPrefix()};
+    auto const source = anyVrf().id;
+    done.push_back(Kuv::format("leak {} from {}", key, source));
+    any(3) ? void(leaks->routeLeakedToVrfIs({key, source})) : void(leaks->routeLeakedToVrfDel(key));
+  }
+  void changeSetting() {
+    auto const intfId = anyIntf();
+    done.push_back(Kuv::format("setting of {}", intfId));
+    if (!any(4)) return ipStatus->l3IntfDel(intfId);
+    ipStatus->l3IntfIs(intfId, {})->attachedRoutesIs(any(2));
+  }
+  void changeVrf() {
+    auto& vrf = anyVrf();
+    done.push_back(Kuv::format("vrf {} changes from {}", vrf.id, int(vrf.runs)));
+    switch (vrf.runs) {
+      case Runs::nothing: return begin(vrf);
+      case Runs::mirror: return activate(vrf);
+      case Runs::everything: return any(2) ? end(vrf) : activate(vrf);
+    }
+  }
+  void begin(PlayedVrf& vrf) {
+    vrfIdMap->vrfIs({vrf.id, "a"});
+    takeUp(vrf);
+    vrf.runs = Runs::mirror;
+    lookAtAll(vrf);
+  }
+  void takeUp(PlayedVrf& vrf) {
+    owner->manager()->routeStatusPerVrfIs(vrf.id, vrf.routes);
+    owner->manager()->vrfTrieSetIs(vrf.id, vrf.trie);
+  }
+  void activate(PlayedVrf& vrf) {  // or its managers are replaced
+    forget(vrf);
+    if (any(2)) run();
+    vrf.runs = Runs::everything;
+    lookAtAll(vrf);
+    reviewedIs(vrf, true);
+  }
+  void forget(PlayedVrf& vrf) {
+    sets->vrfPrefixSetDel(vrf.id);
+    reviewedIs(vrf, false);
+  }
+  void end(PlayedVrf& vrf) {
+    vrfIdMap->vrfDel(vrf.id);
+    bool const late = any(2);
+    auto const giveUp = [&] {
+      forget(vrf);
+      owner->manager()->vrfTrieSetDel(vrf.id);
+      owner->manager()->routeStatusPerVrfDel(vrf.id);
+    };
+    if (!late) giveUp();
+    vrf.runs = Runs::nothing;
+    while (!vrf.published.empty()) {
+      auto const each = *vrf.published.begin();
+      vrf.published.erase(each);
+      removed->dispatchAttachedHost(event(vrf, each));
+      if (any(2)) run();
+    }
+    if (late) giveUp();
+  }
+  void start() {
+    owner->managerDel();
+    owner->managerIs(
+        {{sets, added, removed, Kovkit::TaskSchedulerRoot::findOrCreateScheduler(), vrfIdMap, reviewed, leaks, rows},
+         ipStatus});
+    owner->manager()->reviewForceYieldInTestIs(true);
+    for (auto& vrf : vrfs) {
+      if (vrf.runs != Runs::nothing) takeUp(vrf);
+    }
+    owner->manager()->reconcileTask()->scheduleTask();
+  }
+  // Another agent. What has changed in between, nobody has told.
+  void restart() {
+    done.push_back("restart");
+    owner->managerDel();
+    for (auto& vrf : vrfs) {
+      sets->vrfPrefixSetDel(vrf.id);
+      reviewed->vrfDel(vrf.id);
+      vrf.runs = Runs::nothing;
+      if (!any(3)) vrf.inKernel.clear();
+      if (!any(3)) vrf.inKernel.insert(anyNeighbor());
+      if (!any(3)) routeIs(vrf, anyPrefix());
+      if (!any(5)) vrfIdMap->vrfDel(vrf.id);
+    }
+    start();
+    for (auto& vrf : vrfs) {
+      if (any(2)) run();
+      vrfIdMap->vrfHas(vrf.id) ? begin(vrf) : lookAtAll(vrf);
+      if (any(2)) run();
+      if (vrf.runs == Runs::mirror && any(2)) activate(vrf);
+    }
+  }
+  void run() { Kuv::activityManager().turn(0); }
+
+  // ---- what is to come of it
+  bool setting(IntfId intfId) const { return ipStatus->ipIntfStatus(intfId)->attachedRoutes(); }
+  Lines wanted() const {
+    std::map<Routing::AttachedRouteKey, Routing::AttachedRoute> all;
+    for (auto const& vrf : vrfs) {
+      for (auto const& [addr, intfId] : vrf.published) {
+        Routing::AttachedRouteKey const key{vrf.id, addr, intfId};
+        all[key] = {key, vrf.id, setting(intfId) && !vrf.above(addr).isHost()};
+      }
+    }
+    std::map<Routing::AttachedRouteKey, int> longest;
+    for (auto const& [leaked, leak] : leaks->routeLeakedToVrf()) {
+      auto const& [vrf, source] = std::tie(vrfs[leaked.vrfId.value], vrfs[leak.sourceVrfId.value]);
+      if (vrf.id == source.id || vrf.runs == Runs::nothing) continue;
+      for (auto const& each : source.published) {
+        Routing::AttachedRouteKey const key{vrf.id, each.addr, each.intfId};
+        bool const isItsRoute = vrf.above(each.addr) == leaked.prefix;
+        if (source.above(each.addr) != leaked.prefix || vrf.published.contains(each)) continue;
+        if (isItsRoute && !vrf.leads(leaked.prefix, each.intfId)) continue;
+        if (longest.contains(key) && longest[key] > leaked.prefix.len()) continue;
+        longest[key] = leaked.prefix.len();
+        all[key] = {key, source.id, isItsRoute && !leaked.prefix.isHost() && setting(each.intfId)};
+      }
+    }
+    Lines lines;
+    for (auto const& [key, row] : all) lines.push_back(Kuv::text(row));
+    return lines;
+  }
+  Lines shown() const {  // copies into a VRF that has gone stay until their leak or their neighbour goes
+    std::map<Routing::AttachedRouteKey, Routing::AttachedRoute> all;
+    for (auto const& [key, row] : rows->attachedRoute()) {
+      if (row.sourceVrfId == key.vrfId || vrfs[key.vrfId.value].runs != Runs::nothing) all[key] = row;
+    }
+    Lines lines;
+    for (auto const& [key, row] : all) lines.push_back(Kuv::text(row));
+    return lines;
+  }
+  void rest() {
+    for (auto const* name : {"Ethernet1", "Ethernet2"}) ipStatus->l3IntfIs(IntfId(name), {});  // if it has none
+    for (auto& vrf : vrfs) {
+      if (vrf.runs == Runs::mirror) activate(vrf);
+    }
+    auto const manager = owner->manager();
+    while (manager->reviewRltvTask()->taskScheduled() || manager->reconcileTask()->taskScheduled()) run();
+  }
+};
+
+struct Random : testing::TestWithParam<unsigned> {};
+
+TEST_P(Random, HostRoutesAreWhatNeighborsRoutesLeaksAndSettingsSay) {
+  World world(GetParam());
+  world.start();
+  for (auto& vrf : world.vrfs) world.begin(vrf);
+  for (int round = 0; round < 30; ++round) {
+    for (auto changes = 1 + world.any(8); changes > 0; --changes) {
+      switch (world.any(16)) {
+        case 0: world.restart(); break;
+        case 1: world.start(); break;
+        case 2:
+        case 3: world.changeVrf(); break;
+        case 4:
+        case 5: world.changeSetting(); break;
+        case 6:
+        case 7:
+        case 8: world.changeRoute(); break;
+        case 9:
+        case 10:
+        case 11: world.changeLeak(); break;
+        default: world.changeNeighbor();
+      }
+      if (world.any(2)) world.run();
+    }
+    world.rest();
+    ASSERT_EQ(world.shown(), world.wanted()) << "round " << round << " after " << testing::PrintToString(world.done);
+    ASSERT_EQ(world.missed, Lines()) << "round " << round << " after " << testing::PrintToString(world.done);
+    world.done.clear();
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0u, 100u));
+
+}  // namespace
+}  // namespace Arp

@@ -1,8 +1,9 @@
-// What a neighbour costs its manager: the same among 100,000 others as among a few, and no longer turn of the loop when
-// all of them are reviewed.
+// What a neighbour costs its manager: the same among 100,000 others as among a few. And how long the loop is blind at
+// most when much changes at once, with 262,144 neighbours in one VRF.
 //
 // The kernel's neighbours stand in the tables of its mirror; the kernel itself takes no part.
 #include "Arp/manager/ArpStatusManager.h"
+#include "Arp/manager/ArpStatusStandbyManager.h"
 #include "Kuv/Dir.h"
 #include "Quarm/SharedMem.h"
 #include "bench/Ratio.h"
@@ -32,34 +33,48 @@ template <class T> Ptr<T> table(char const* path) {
 // Everything below 10.0.0.0/8 is on one interface.
 struct OneVrf : Kuv::Entity {
   Ptr<KernelNetInfo::ArpIntfStatus> const kernel = table<KernelNetInfo::ArpIntfStatus>("kernel");
+  Ptr<KernelNetInfo::Status> const interfaces = make<KernelNetInfo::Status>();
+  Ptr<Interface::DeviceIntfStatusDir> const devices = make<Interface::DeviceIntfStatusDir>();
+  Ptr<Table::Status> const published = table<Table::Status>("status");
   Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> const routes = make<Quarm::Fib::ConnectedAndUnderRouteStatus>();
   KUV_CHILD(KernelNetInfo::Root, kniRoot)
   KUV_CHILD(KernelNetInfo::ArpIntfStatusManagerRoot, neighborRoot)
+  KUV_CHILD(VrfPrefixSet, learned)
+  KUV_CHILD(VrfPrefixSet, configured)
   KUV_CHILD(Routing::TrieGen, trie)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, builder)
+  KUV_CHILD(ArpStatusStandbyManager, standby)
   KUV_CHILD(ArpStatusManager, manager)
 
   explicit OneVrf(U32 neighbors) {
     auto const device = make<Interface::IntfStatus>();
     device->kuvKey = port;
-    auto const devices = make<Interface::DeviceIntfStatusDir>();
     devices->intfStatusAndDeviceNameIs(port, {device, "et1", ifIndex});
     devices->intfStatusByIfIndexIs(ifIndex, {device, "et1", ifIndex});
+    interfaces->interfaceIs({ifIndex, "et1", 0x40, 1, {}});
     for (U32 i = 0; i < neighbors; ++i) learn(i);
     routes->routeIs({Prefix("10.0.0.0/8"), {port}});
     trieIs({"connTrie", Kovnet::ipv4()});
     builderIs({routes, trie()});
-    managerIs({.manager = {.vrfName = "blue",
-                           .vrfId = 1,
-                           .nsId = nsId,
-                           .kniRoot = kniRootIs({make<KernelNetInfo::Status>()}),
-                           .kniArpStatus = kernel,
-                           .neighborDir = neighborRootIs({kernel})->neighborDirIs(nsId),
-                           .deviceIntfStatusDir = devices,
-                           .arpQuarm = table<Table::Status>("status"),
-                           .attHostAddDispatcher = make<DispatchAttachedHost>(),
-                           .attHostDelDispatcher = make<DispatchAttachedHost>(),
-                           .clock = Kuv::activityManager().clock()},
+    learnedIs();
+    configuredIs();
+    kniRootIs({interfaces});
+  }
+  ManagerInputs common() {
+    return {.vrfName = "blue",
+            .vrfId = 1,
+            .nsId = nsId,
+            .kniRoot = kniRoot(),
+            .kniArpStatus = kernel,
+            .neighborDir = neighborRootIs({kernel})->neighborDirIs(nsId),
+            .deviceIntfStatusDir = devices,
+            .arpQuarm = published,
+            .attHostAddDispatcher = make<DispatchAttachedHost>(),
+            .attHostDelDispatcher = make<DispatchAttachedHost>(),
+            .clock = Kuv::activityManager().clock()};
+  }
+  void active() {
+    managerIs({.manager = common(),
                .active = {.netlinkSocket = make<NetlinkSocket>(),
                           .kernelNetlinkCaller = make<NoKernel>(),
                           .hostInjectConfig = {},
@@ -72,7 +87,7 @@ struct OneVrf : Kuv::Entity {
                           .reconcileSm = {},
                           .vrfIdMap = {},
                           .arpReviewedVrf = make<ArpReviewedVrf>()},
-               .sets = {make<VrfPrefixSet>(), make<VrfPrefixSet>()},
+               .sets = {learned(), configured()},
                .connectedAndUnderRouteStatus = routes,
                .trie = trie(),
                .ipStatus = make<ArpIpStatus>()});
@@ -82,12 +97,18 @@ struct OneVrf : Kuv::Entity {
     ethAddr.b = {2, 0, 0, 0, 0, mac};
     kernel->arpEntryIs({{ifIndex, address(number), nsId}, ethAddr, false});
   }
-  double review() {  // gives the longest turn of the loop
-    double longest = 0;
-    while (!manager()->reviewedOnce()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
-    return longest;
+  bool atRest() {
+    return manager()->reviewedOnce() && manager()->unsettledSize() == 0 &&
+           manager()->arpNeighborDirCodef()->backlogSize() == 0;
   }
 };
+
+// Of the change itself, and of every turn until all that it has put off is done.
+template <class Change, class Done> double longestTurn(Change change, Done done) {
+  double longest = timeOf(change);
+  while (!done()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
+  return longest;
+}
 
 double changes(OneVrf& vrf) {
   static U8 mac = 2;
@@ -103,23 +124,66 @@ double moves(OneVrf& vrf) {
   return timeOf([&] {
     for (int i = 0; i < 100; ++i) {
       vrf.routes->routeIs({prefix, {port}});
+      while (!vrf.atRest()) Kuv::activityManager().turn(0);
       vrf.routes->routeDel(prefix);
+      while (!vrf.atRest()) Kuv::activityManager().turn(0);
     }
   });
+}
+
+void fullTable(Ratios& ratios) {
+  constexpr U32 full = 262'144;
+  constexpr double wanted = 0.2;
+  auto const vrf = make<OneVrf>(full);
+  auto const record = [&](char const* event, auto change, auto done) {
+    ratios.record(std::string("longest turn, 262,144 neighbours / 0.2 s: ") + event, longestTurn(change, done), wanted);
+  };
+  auto const rest = [&] { return vrf->atRest(); };
+  auto const allPublished = [&] { return rest() && vrf->published->arpEntry().size() == full; };
+  Prefix const prefix("10.0.0.0/8");
+  U32 changeCount = 1;
+  record(
+      "mirrored", [&] { vrf->standbyIs(vrf->common()); }, [&] { return vrf->published->arpEntry().size() == full; });
+  vrf->standbyDel();
+  record(
+      "managed", [&] { vrf->active(); }, allPublished);
+  record(
+      "address removed", [&] { vrf->routes->routeDel(prefix); },
+      [&] { return rest() && vrf->published->arpEntry().empty(); });
+  record(
+      "address added",
+      [&] {
+        vrf->routes->routeIs({prefix, {port}});
+      },
+      allPublished);
+  record(
+      "interface looked at", [&] { vrf->manager()->handleIntf(port); }, rest);
+  record(
+      "kernel events lost",
+      [&] {
+        vrf->interfaces->interfaceIs({ifIndex, "et1", 0x40, ++changeCount, {}});
+      },
+      rest);
+  record(
+      "device lost", [&] { vrf->devices->intfStatusAndDeviceNameDel(port); },
+      [&] { return rest() && vrf->published->arpEntry().empty(); });
+  record(
+      "manager ends", [&] { vrf->managerDel(); }, [] { return true; });
+  record(
+      "sets go", [&] { vrf->learnedDel(); }, [] { return true; });
 }
 }  // namespace
 
 int main() {
   Ratios ratios;
   auto const few = make<OneVrf>(1000), many = make<OneVrf>(100'000), sixteen = make<OneVrf>(16);
-  few->review();
-  sixteen->review();
-  many->review();
+  for (auto const& vrf : {few, many, sixteen}) {
+    vrf->active();
+    while (!vrf->atRest()) Kuv::activityManager().turn(0);
+  }
   for (int round = 0; round < 7; ++round) {
     ratios.record("a learned neighbour among 100,000 / among 1,000", changes(*many), changes(*few));
     ratios.record("a change of a route with 16 neighbours, 100,000 elsewhere / none", moves(*many), moves(*sixteen));
-    many->manager()->reconcileKernelAndStatus();
-    many->manager()->updateReviewedOnce();
-    ratios.record("longest turn while 100,000 neighbours are reviewed / a slice of 0.1 s", many->review(), 0.1);
   }
+  for (int round = 0; round < 3; ++round) fullTable(ratios);
 }

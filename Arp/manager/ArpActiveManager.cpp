@@ -100,7 +100,7 @@ void ArpActiveManager::handleDeviceDel(IntfId intfId, U32 ifIndex) {
 
 void ArpActiveManager::settleLater(IpGenAddr const& addr) {
   unsettledIs(addr);
-  settleTask()->scheduleTask();
+  if (!settleTask()->taskScheduled()) settleTask()->scheduleTask();
 }
 
 void ArpActiveManager::handleSettleTask() {

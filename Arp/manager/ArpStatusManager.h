@@ -123,8 +123,9 @@ class ArpStatusManagerBase : public ArpActiveManager {
   bool shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
   void processPendingArpsForRoute(IpGenPrefix const& route, IpGenPrefix const& covered);
   bool reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
-  std::vector<IpGenAddr> moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);
-  void announce(IpGenPrefix const& prefix, std::vector<IpGenAddr> const& addrs);
+  using Moved = std::vector<Ptr<AddrIntfSet>>;
+  Moved moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);
+  void announce(IpGenPrefix const& prefix, Moved const& neighbors);
   Intfs publishedIntfs(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
 
   void processV6LinkLocalConfig(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,

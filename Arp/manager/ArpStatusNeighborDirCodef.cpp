@@ -28,7 +28,7 @@ void ArpStatusNeighborDirCodef::lookAt(InterfaceKey const& ifIndex) {
 
 void ArpStatusNeighborDirCodef::lookAtLeft(InputConfigKey const& neighbor) {
   leftIs(neighbor);
-  scheduleCodef();
+  if (timeMin() == Kuv::never) scheduleCodef();
 }
 
 std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {

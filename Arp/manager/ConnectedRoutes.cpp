@@ -65,25 +65,26 @@ void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
 }
 
 // Those that `to` covers. In the order of addresses they stand together.
-std::vector<IpGenAddr> ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from,
-                                                     IpGenPrefix const& to) {
-  std::vector<IpGenAddr> moved;
+ArpStatusManagerBase::Moved ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from,
+                                                          IpGenPrefix const& to) {
+  Moved moved;
   auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
   if (!source) return moved;
-  for (auto const& [addr, intfs] : source->addrsPerPrefix().from(to.ipGenAddr())) {
+  for (auto const& [addr, neighbor] : source->addrsPerPrefix().from(to.ipGenAddr())) {
     if (!to.contains(addr)) break;
-    auto const there = target->addrsPerPrefixIs(addr);
-    for (auto const intfId : intfs->intfsPerPrefix()) there->intfsPerPrefixIs(intfId);
-    moved.push_back(addr);
-    source->addrsPerPrefixDel(addr);
+    moved.push_back(source->addrsPerPrefixDel(addr));
+    if (auto const there = target->addrsPerPrefix(addr)) {
+      for (auto const intfId : there->intfsPerPrefix()) neighbor->intfsPerPrefixIs(intfId);
+    }
+    target->addrsPerPrefixIs(addr, neighbor);
   }
   return moved;
 }
 
-void ArpStatusManagerBase::announce(IpGenPrefix const& prefix, std::vector<IpGenAddr> const& addrs) {
-  for (auto const& addr : addrs) {
-    for (auto const intfId : publishedIntfs(prefix, addr))
-      common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, prefix, addr, intfId});
+void ArpStatusManagerBase::announce(IpGenPrefix const& prefix, Moved const& neighbors) {
+  for (auto const& neighbor : neighbors) {
+    for (auto const intfId : neighbor->intfsPerPrefix())
+      common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, prefix, neighbor->addr(), intfId});
   }
 }
 

@@ -107,7 +107,11 @@ template <class Key> class TaskBacklog {
     KUV_FIELDS(done, left)
   };
   explicit TaskBacklog(char const* attribute) : attribute_(attribute) {}
-  bool add(Key const& key) { return keys_.insert(key).second; }
+  bool add(Key const& key) {
+    auto const before = keys_.size();
+    keys_.insert(keys_.end(), key);  // many at once come in their order
+    return keys_.size() > before;
+  }
   bool del(Key const& key) {
     check(Kuv::Impl::BacklogMethod::del);
     return keys_.erase(key) > 0;

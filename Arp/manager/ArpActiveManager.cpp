@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "Arp/manager/ArpStatusManagerWrapper.h"
+
 namespace Arp {
 namespace {
 constexpr Kuv::Seconds longestWait = 30;  // of a pending neighbour, however often others become pending
@@ -11,6 +13,8 @@ constexpr Kuv::Seconds longestWait = 30;  // of a pending neighbour, however oft
 ActiveManagerInputs complete(ActiveManagerInputs inputs) {
   if (!inputs.inputStatusVrf) inputs.inputStatusVrf = Pelmo::make<InputStatusVrf>();
   if (!inputs.inputPerAfVrf) inputs.inputPerAfVrf = Pelmo::make<Input::InputPerAfVrf>();
+  if (!inputs.dynamicLinkLocalsPerIntf) inputs.dynamicLinkLocalsPerIntf = Pelmo::make<IntfLinkLocalSet>();
+  if (!inputs.staticLinkLocalsPerIntf) inputs.staticLinkLocalsPerIntf = Pelmo::make<IntfLinkLocalSet>();
   return inputs;
 }
 
@@ -21,9 +25,9 @@ bool agrees(InputStatusEntry const& entry, ArpGenEntryStatus const& kernel) {
 }  // namespace
 
 ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs inputs, AddressFamily af,
-                                   char const* name, Ptr<ManagerWrapperBase> mgrWrapper)
+                                   char const* name)
     : ArpManagerCommon(std::move(manager), af),
-      mgrWrapper(std::move(mgrWrapper)),
+      mgrWrapper(Pelmo::make<ArpStatusManagerWrapper<ArpActiveManager>>(this)),
       active(complete(std::move(inputs))),
       name_(name),
       retry_(common.clock) {
@@ -41,7 +45,64 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
     for (auto const& [addr, entry] : intfStatus->entry())
       permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
   }
+  watch(active.fibReadyVrf, &FibReadyVrf::readyChanged, &ArpActiveManager::handleFibReadyVrf);
+  watch(active.inputPerAfVrf, &Input::InputPerAfVrf::configChanged, &ArpActiveManager::handleInputConfig);
+  followInputConfig();
+  // A predecessor's link-local neighbours. What is true now is taken up from the beginning.
+  for (auto const& set : {active.dynamicLinkLocalsPerIntf, active.staticLinkLocalsPerIntf})
+    set->linkLocalsPerIntfDelAll();
+  active.arpReviewedVrf->reviewedIs(af, false);
 }
+
+void ArpActiveManager::handleInitialized() {
+  TRACE(8, "vrf {} nsId {} vrfId {}", vrfName(), common.nsId, common.vrfId);
+  if (active.reconcileSm) active.reconcileSm->startVrfReconcile(common.vrfId, managerAf());
+
+  for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);  // those of a manager before
+  handleInputConfigEntryAll();
+  handleFibReadyVrf();
+}
+
+void ArpActiveManager::handleFibReadyVrf() {
+  TRACE(1, "{} vrf {} enabling FIB check", managerName(), vrfName());
+  fibCheckIs(true);
+  reconcileKernelAndStatus();
+}
+
+// ---- interfaces and their addresses
+
+template <class Family>
+void ArpActiveManager::followInterfaces(Ptr<typename Family::IntfStatuses const> const& statuses) {
+  watch(statuses, Family::intfsChanged,
+        [this, all = statuses.get()](IntfId const& intfId, Ptr<typename Family::IntfStatus const> const& old) {
+          unwatch(old);
+          followAddresses<Family>(intfId, Family::intfs(*all).get(intfId));
+          if (ipIntfHas(intfId)) handleIntf(intfId);
+        });
+  for (auto const& [intfId, status] : Family::intfs(*statuses).walk()) followAddresses<Family>(intfId, status);
+}
+
+// An address that an interface has got may have brought it new neighbours.
+template <class Family>
+void ArpActiveManager::followAddresses(IntfId intfId, Ptr<typename Family::IntfStatus const> const& status) {
+  if constexpr (Family::af == Kovnet::ipv4()) {
+    watch(status, &Ip::IpIntfStatus::activeAddrWithMaskChanged, [this, intfId, status = status.get()] {
+      if (!status->activeAddrWithMask().addr().isAny()) handleIntf(intfId);
+    });
+    watch(status, &Ip::IpIntfStatus::activeSecondaryWithMaskChanged,
+          [this, intfId, status = status.get()](auto const& addr) {
+            if (status->activeSecondaryWithMaskHas(addr)) handleIntf(intfId);
+          });
+  } else {
+    handleIp6IntfStatus(intfId);
+    watch(status, &Ip6::IntfStatus::addrChanged, [this, intfId, status = status.get()](auto const& addr) {
+      if (status->addrHas(addr)) handleIntf(intfId);
+    });
+  }
+}
+
+template void ArpActiveManager::followInterfaces<Ipv4>(Ptr<Ipv4::IntfStatuses const> const&);
+template void ArpActiveManager::followInterfaces<Ipv6>(Ptr<Ipv6::IntfStatuses const> const&);
 
 // ---- the kernel's neighbours
 
@@ -105,7 +166,10 @@ void ArpActiveManager::settleLater(IpGenAddr const& addr) {
 
 void ArpActiveManager::handleSettleTask() {
   auto const unheard = unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
-  auto const progress = unsettledDrain(settleTask(), [this](IpGenAddr const& addr) { settleAddress(addr); });
+  auto const progress = unsettledDrain(settleTask(), [this](IpGenAddr const& addr) {
+    if (!addr.isV6LinkLocal()) return settleAddress(addr);
+    for (auto const intfId : permanentIntfs(addr)) settleStatic(addr, intfId, ipIntfHas(intfId));
+  });
   TRACE(8, "vrf {} {}", vrfName(), progress);
   if (!unheard.left && !progress.left) updateReviewedOnce();
 }

@@ -1,8 +1,18 @@
-// A neighbour manager that also tells the kernel what to hold. Both neighbour engines are made on it.
+// A neighbour manager that also tells the kernel what to hold. Neighbour engines are made on it.
 //
-// The input status says which neighbours that are: for each interface an entry with the MAC, permanent or learned.
+// It follows the kernel, the configuration and the interfaces, and knows what is to be done with a neighbour that comes
+// from there. Where a neighbour belongs it does not know. That says the engine, when it is asked two questions: may a
+// neighbour stand on this interface (mayStandOn), and: put this address right (settleAddress). The concerns have files
+// of their own:
+//
+//   KernelNeighbors.cpp      the kernel reports a neighbour, or has lost it
+//   ConfiguredNeighbors.cpp  somebody configures one
+//   LinkLocalNeighbors.cpp   IPv6 link-local ones belong to an interface, whatever the engine says
+//   RestartReview.cpp        after a start, kernel and neighbour table are compared entry by entry
+//
+// The input status says what the kernel is to hold: for each interface an entry with the MAC, permanent or learned.
 // Whoever wants a neighbour in the kernel writes it there; whoever wants it gone deletes it there and in the kernel.
-// This class hands every entry that is written over to the kernel, and again whenever the interface comes back:
+// Every entry that is written is handed over to the kernel, and again whenever the interface comes back:
 //
 //   learned     is written at once, and not again
 //   permanent   goes through the retry queue, which repeats it until the kernel is seen to hold it
@@ -11,25 +21,30 @@
 // is handed over again (validateKniEntry).
 //
 // A neighbour that the engine does not want to publish yet waits in the pending queue, which offers it again every few
-// seconds. After a start, and whenever the VRF's routes are declared ready, kernel and neighbour table are compared
-// entry by entry (RestartReview.cpp).
+// seconds.
 //
 // What concerns many neighbours, as a route does, only puts their addresses into the backlog of addresses to be
 // settled. Each is decided there by what is true then, in slices. Until the backlog is empty the VRF's review is not
 // complete.
 #pragma once
 
+#include <algorithm>
+
 #include "Arp/input/InputTypes.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
 #include "Arp/kernel/NetlinkSocket.h"
 #include "Arp/liveness/ArpReviewed.h"
 #include "Arp/manager/ArpManagerCommon.h"
+#include "Arp/manager/Family.h"
 #include "Arp/manager/RestartReview.h"
 #include "Arp/queue/KernelRetrySm.h"
 #include "Arp/queue/PendingCodef.h"
 #include "Arp/queue/ProcessInputStatusSm.h"
+#include "Arp/view/AddrSet.h"
 #include "Arp/view/DispatchArpEntry.h"
 #include "Arp/view/FibReady.h"
+#include "Arp/view/LinkLocalSet.h"
+#include "Arp/view/PrefixAddrSet.h"
 #include "Arp/view/ReconcileSm.h"
 #include "Model/Virtual.h"
 #include "Model/Vrf.h"
@@ -49,13 +64,15 @@ struct ActiveManagerInputs {
   Ptr<ReconcileSm> reconcileSm;                   // may be null
   Ptr<Vrf::VrfIdMap::Status const> vrfIdMap;
   Ptr<ArpReviewedVrf> arpReviewedVrf;
+  Ptr<IntfLinkLocalSet> dynamicLinkLocalsPerIntf;  // IPv6 only: published link-local neighbours of the VRF
+  Ptr<IntfLinkLocalSet> staticLinkLocalsPerIntf;   // and configured ones
   bool operator==(ActiveManagerInputs const&) const = default;
 };
 
 class ArpActiveManager : public ArpManagerCommon {
  public:
-  ArpActiveManager(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af, char const* name,
-                   Ptr<ManagerWrapperBase> mgrWrapper);
+  using Intfs = AddrIntfSet::Intfs;
+  ArpActiveManager(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af, char const* name);
   String managerName() const { return name_; }
   ManagerWrapperBase* getMgrWrapper() const { return mgrWrapper.get(); }
   U32 nsId() const { return common.nsId; }
@@ -78,9 +95,23 @@ class ArpActiveManager : public ArpManagerCommon {
   void processAllInputStatusEntries(IntfId intfId);  // all permanent ones of an interface, in slices
   void deleteInputStatusEntry(IpGenAddr const& addr, IntfId intfId);
 
-  // The backlog. Settling an address puts it right on all its interfaces: first as configured, then as learned.
-  void settleLater(IpGenAddr const& addr);
+  // ---- The engine
+  virtual IpGenPrefix getLongestMatch(IpGenAddr const& addr) const = 0;  // the route below which it stands
+  virtual bool mayStandOn(IpGenAddr const& addr, IntfId intfId) const = 0;
+  // Puts it right on all its interfaces, by what is configured, routed and learned now.
   virtual void settleAddress(IpGenAddr const& addr) = 0;
+  void settleLater(IpGenAddr const& addr);  // in the backlog
+  // The kernel has this neighbour, and it needs a route: publishes it, or lets it wait, and gives false then.
+  virtual bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) = 0;
+
+  // ---- KernelNeighbors.cpp
+  bool processKniEntryDelete(IpGenAddr const& addr, IntfId intfId);
+
+  // ---- ConfiguredNeighbors.cpp
+  void handleInputConfigEntry(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
+                              Kuv::Optional<InputConfigEntry> const& now);
+  bool shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId intfId) const;
+  bool shouldIgnoreChangeToDynamic(InputConfigEntry const& config, InputStatusEntry const& status) const;
 
   // The clock of the pending queue.
   Kuv::Seconds pendingCodefRetryTime() const { return 5; }
@@ -88,6 +119,8 @@ class ArpActiveManager : public ArpManagerCommon {
   void timerStop();
   void handleClock();
 
+  void handleFibReadyVrf();
+  KUV_ATTRIBUTE(bool, fibCheck)        // the VRF's routes have been declared ready, or no longer
   void reconcileKernelAndStatus();     // starts both reviews from the beginning
   void updateReviewedOnce() override;  // one of them, the pending queue's first pass or the backlog has ended
 
@@ -104,20 +137,76 @@ class ArpActiveManager : public ArpManagerCommon {
   KUV_ATTRIBUTE(U32, reconcileDone)         // reviews started
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
+  // ---- For whoever examines a running manager; the agent does without.
+  void handleArpChg(KernelNetInfo::InterfaceKey ifKey, IpAddr addr) { handleKernelArp(ifKey.value, addr); }
+  void handleNeighborChg(KernelNetInfo::InterfaceKey ifKey, Ip6Addr const& addr) { handleKernelArp(ifKey.value, addr); }
+  bool handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted) {
+    return deleted ? processKniEntryDelete(addr, intfId) : processKniEntryAdd(addr, intfId);
+  }
+  void addStaticNeighbor(IpGenAddr const& addr, IntfId intfId) { processInputStatusEntryAdd(addr, intfId); }
+  void updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted);
+  bool prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const;
+  Table::ArpEntry getQuarmEntry(IpGenAddr const& addr, IntfId intfId) const;
+  void updateQuarmEntry(Table::ArpEntry const& entry) { quarmEntries().set(entry); }
+  void updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId);
+  Table::ArpEntry arpQuarmEntryDel(Table::ArpKey const& key) { return quarmEntries().del(key); }
+
  protected:
   ActiveManagerInputs const active;  // with an empty status or input for one that was null
 
-  virtual void handleConfigured(InputConfigKey const& key) = 0;  // an entry of `unheard`
+  static bool contains(Intfs const& intfs, IntfId intfId) {
+    return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
+  }
+
+  // ---- For the engine. Its constructor takes up its routes, then calls these two.
+  void handleInitialized();
+  template <class Family> void followInterfaces(Ptr<typename Family::IntfStatuses const> const& statuses);
+  virtual bool ipIntfHas(IntfId intfId) const = 0;           // it has addresses of this family in the VRF
+  virtual void handleWithdrawn(IpGenAddr const&, IntfId) {}  // it is about to leave the table
+  Intfs configuredIntfs(IpGenAddr const& addr) const;        // permanent entries; the empty one: without interface
+  Intfs permanentIntfs(IpGenAddr const& addr) const;         // where it is installed
+  void settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable);
+  void withdrawStatic(IpGenAddr const& addr, IntfId intfId);
+  void withdraw(IpGenAddr const& addr, IntfId intfId);       // from the table
+  bool installsFirst(IpGenAddr const& addr, IntfId intfId);  // a configured one that has not had its turn yet
+  void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
+  Kuv::Optional<InputConfigEntry> permanentConfig(IpGenAddr const& addr, IntfId intfId) const;
   bool isConfiguredPermanent(IpGenAddr const& addr, IntfId intfId) const;
+
+ private:
   bool kernelHolds(InputStatusEntry const& entry, IntfId intfId) const;  // exactly that
   bool validateKniEntry(IpGenAddr const& addr, IntfId intfId, U32 ifIndex);
   ArpSource identifyArpSource(ArpGenEntryStatus const& kernel, IntfId intfId) const override;
+  IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const override;
   bool isRunning(IntfId intfId) const;
   void processEntriesOnIntf(U32 ifIndex) override;
   void handleRunning(IntfId intfId) override { processAllInputStatusEntries(intfId); }
   void handleDeviceDel(IntfId intfId, U32 ifIndex) override;
+  template <class Family> void followAddresses(IntfId intfId, Ptr<typename Family::IntfStatus const> const& status);
 
- private:
+  void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) override;
+  void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) override { processKniEntryDelete(addr, intfId); }
+
+  void handleInputConfig(Ptr<Input::ConfigPerAfVrf const> const& old);
+  void followInputConfig();
+  void handleInputConfigEntryAll();
+  void handleConfigured(InputConfigKey const& key);  // an entry of `unheard`
+  void processStaticInputConfigAdd(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
+                                   InputConfigEntry const& now);
+  void processStaticInputConfigDel(InputConfigKey const& key);
+  void processDynamicInputConfigAdd(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
+                                    InputConfigEntry const& now);
+  bool shouldIgnoreDynamicEntry(Kuv::Optional<InputConfigEntry> const& old, InputConfigEntry const& now) const;
+  void setInputStatusForDynamic(InputConfigEntry const& entry);
+  void installStatic(InputConfigEntry const& entry, IntfId intfId);
+  bool maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
+  void deletePermanentFromKernel(IpGenAddr const& addr, IntfId intfId);
+
+  void handleIp6IntfStatus(IntfId intfId);
+  void processV6LinkLocalConfig(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
+                                Kuv::Optional<InputConfigEntry> const& now);
+  void processStaticLinkLocalNeighborAdd(IntfId intfId);
+
   void handleSettleTask();
   void handleInputStatusIntf(IntfId const& intfId, Ptr<InputStatusIntf> const& old);
   void followInputStatus(IntfId intfId);

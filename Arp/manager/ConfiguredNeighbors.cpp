@@ -1,18 +1,17 @@
 // Somebody has configured a neighbour: where is it to be in the kernel?
 //
-// A permanent one is to be there on every interface of the connected route above its address for which it is
-// configured; an IPv4 neighbour may be configured for all of them at once, without an interface. That is one rule for
-// one neighbour on one interface (settleStatic), and it is applied whenever the configuration or the route changes. It
-// writes or deletes the input status, from where the neighbour goes into the kernel, and from there into the neighbour
-// table like any other.
+// A permanent one is to be there on every interface where its engine has a place for it and for which it is configured;
+// an IPv4 neighbour may be configured for all of them at once, without an interface. That is one rule for one neighbour
+// on one interface (settleStatic), and it is applied whenever the configuration or the routes change. It writes or
+// deletes the input status, from where the neighbour goes into the kernel, and from there into the neighbour table like
+// any other.
 //
 // A learned one (dynamic) is written as it comes, on its own interface, and the VRF's monitor is told to refresh it.
-#include "Arp/manager/ArpStatusManager.h"
+#include "Arp/manager/ArpActiveManager.h"
 #include "Arp/manager/InputStatusEntry.h"
 
 namespace Arp {
 using Input::ConfigPerAfVrf;
-using Quarm::Found;
 
 namespace {
 using Entry = Kuv::Optional<InputConfigEntry>;
@@ -23,7 +22,7 @@ Entry entryOf(Ptr<ConfigPerAfVrf const> const& config, InputConfigKey const& key
 bool isDynamic(InputConfigEntry const& entry) { return entry.type == ArpType::dynamic(); }
 }  // namespace
 
-void ArpStatusManagerBase::followInputConfig() {
+void ArpActiveManager::followInputConfig() {
   watch(active.inputPerAfVrf->config(), &ConfigPerAfVrf::afEntryChanged,
         [this](InputConfigKey const& key, InputConfigEntry const& old) {
           handleInputConfigEntry(key, old == InputConfigEntry() ? Entry() : Entry(old),
@@ -31,7 +30,7 @@ void ArpStatusManagerBase::followInputConfig() {
         });
 }
 
-void ArpStatusManagerBase::handleInputConfig(Ptr<ConfigPerAfVrf const> const& old) {
+void ArpActiveManager::handleInputConfig(Ptr<ConfigPerAfVrf const> const& old) {
   unwatch(old);
   followInputConfig();
   auto const now = active.inputPerAfVrf->config();
@@ -46,7 +45,7 @@ void ArpStatusManagerBase::handleInputConfig(Ptr<ConfigPerAfVrf const> const& ol
 }
 
 // What there is when the manager starts.
-void ArpStatusManagerBase::handleInputConfigEntryAll() {
+void ArpActiveManager::handleInputConfigEntryAll() {
   TRACE(8, "{}", managerName());
   auto const config = active.inputPerAfVrf->config();
   if (!config) return;
@@ -54,13 +53,13 @@ void ArpStatusManagerBase::handleInputConfigEntryAll() {
   settleTask()->scheduleTask();
 }
 
-void ArpStatusManagerBase::handleConfigured(InputConfigKey const& key) {
+void ArpActiveManager::handleConfigured(InputConfigKey const& key) {
   auto const entry = entryOf(active.inputPerAfVrf->config(), key);
   if (!entry) return;
   isDynamic(*entry) ? processDynamicInputConfigAdd(key, {}, *entry) : handleInputConfigEntry(key, {}, *entry);
 }
 
-void ArpStatusManagerBase::handleInputConfigEntry(InputConfigKey const& key, Entry const& old, Entry const& now) {
+void ArpActiveManager::handleInputConfigEntry(InputConfigKey const& key, Entry const& old, Entry const& now) {
   TRACE(8, "vrf {} key {}", vrfName(), key);
   if (key.addr.af() != managerAf()) return TRACE(1, "vrf {} ignoring {} of another family", vrfName(), key);
   if (key.addr.isV6LinkLocal()) return processV6LinkLocalConfig(key, old, now);
@@ -73,50 +72,27 @@ void ArpStatusManagerBase::handleInputConfigEntry(InputConfigKey const& key, Ent
 
 // ---- permanent neighbours
 
-void ArpStatusManagerBase::processStaticInputConfigAdd(InputConfigKey const& key, Entry const& old,
-                                                       InputConfigEntry const& now) {
+void ArpActiveManager::processStaticInputConfigAdd(InputConfigKey const& key, Entry const& old,
+                                                   InputConfigEntry const& now) {
   TRACE(8, "vrf {} {} on {} => mac {} type {} source {}", vrfName(), key, key.intfId, now.ethAddr, now.type,
         now.source);
   if (old && isDynamic(*old)) deleteInputStatusEntry(key.addr, key.intfId);
-  auto const prefix = getLongestMatch(key.addr);
-  sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix)->addrsPerPrefixIs(key.addr)->intfsPerPrefixIs(key.intfId);
-  reconcileStaticEntries(prefix, buildRouteIntfSet(prefix), key.addr);
+  settleAddress(key.addr);
 }
 
-void ArpStatusManagerBase::processStaticInputConfigDel(InputConfigKey const& key) {
+void ArpActiveManager::processStaticInputConfigDel(InputConfigKey const& key) {
   TRACE(8, "del vrf {} {}", vrfName(), key);
-  auto const prefix = getLongestMatch(key.addr);
-  if (auto const configured = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix))
-    configured->entryDel(key.addr, key.intfId);
-  reconcileStaticEntries(prefix, buildRouteIntfSet(prefix), key.addr);  // another entry may decide now
-}
-
-// While the route cannot be read, the neighbour stays where it is, as it is configured.
-void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs,
-                                                  IpGenAddr const& addr) {
-  TRACE(8, "reconcile static prefix {} addr {} installToAllIntf {}", prefix, addr,
-        shouldInstallToAllIntf(prefix, addr));
-  for (auto const intfId : intfs.value_or(Intfs())) settleStatic(addr, intfId, true);
-  for (auto const intfId : permanentIntfs(addr)) {
-    if (!intfs || !contains(*intfs, intfId)) settleStatic(addr, intfId, !intfs);
-  }
-}
-
-// It is configured without an interface.
-bool ArpStatusManagerBase::shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const {
-  auto const below = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix);
-  auto const configured = below ? below->addrsPerPrefix(addr) : nullptr;
-  return configured && configured->intfsPerPrefixHas({});
+  settleAddress(key.addr);  // another entry may decide now
 }
 
 // reachable: the address can be a neighbour on this interface.
-void ArpStatusManagerBase::settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable) {
+void ArpActiveManager::settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable) {
   auto const entry = reachable ? permanentConfig(addr, intfId) : Entry();
   if (entry) return installStatic(*entry, intfId);
   if (permanentStatusHas({addr, intfId})) withdrawStatic(addr, intfId);
 }
 
-void ArpStatusManagerBase::installStatic(InputConfigEntry const& entry, IntfId intfId) {
+void ArpActiveManager::installStatic(InputConfigEntry const& entry, IntfId intfId) {
   TRACE(8, "set static status for addr {} on {} configIntfId {}", entry.addr, intfId, entry.intfId);
   auto const before = inputStatusEntry(entry.addr, intfId);
   inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), intfId).get(), entry);
@@ -126,12 +102,12 @@ void ArpStatusManagerBase::installStatic(InputConfigEntry const& entry, IntfId i
   if (!kernelHolds(*now, intfId)) processInputStatusEntryAdd(entry.addr, intfId);
 }
 
-void ArpStatusManagerBase::withdrawStatic(IpGenAddr const& addr, IntfId intfId) {
+void ArpActiveManager::withdrawStatic(IpGenAddr const& addr, IntfId intfId) {
   deleteInputStatusEntry(addr, intfId);
   deletePermanentFromKernel(addr, intfId);
 }
 
-void ArpStatusManagerBase::deletePermanentFromKernel(IpGenAddr const& addr, IntfId intfId) {
+void ArpActiveManager::deletePermanentFromKernel(IpGenAddr const& addr, IntfId intfId) {
   TRACE(7, "delete permanent vrf {} neighbor {} on {}", vrfName(), addr, intfId);
   kernelAddRetrySm()->entryDel(intfId, addr);
   pendingCodef()->delPendingNeighbor(addr, intfId);
@@ -139,13 +115,24 @@ void ArpStatusManagerBase::deletePermanentFromKernel(IpGenAddr const& addr, Intf
 }
 
 // The entry that decides there: its own, or for IPv4 the one without an interface.
-Entry ArpStatusManagerBase::permanentConfig(IpGenAddr const& addr, IntfId intfId) const {
+Entry ArpActiveManager::permanentConfig(IpGenAddr const& addr, IntfId intfId) const {
   if (!isConfiguredPermanent(addr, intfId)) return {};
   auto const config = active.inputPerAfVrf->config();
   return config->fromIpIntfId(addr, config->hasIpIntfId(addr, intfId) ? intfId : IntfId());
 }
 
-ArpStatusManagerBase::Intfs ArpStatusManagerBase::permanentIntfs(IpGenAddr const& addr) const {
+ArpActiveManager::Intfs ArpActiveManager::configuredIntfs(IpGenAddr const& addr) const {
+  Intfs intfs;
+  auto const config = active.inputPerAfVrf->config();
+  if (!config) return intfs;
+  for (auto const& [key, entry] : config->afEntry().from({addr, IntfId(0)})) {
+    if (key.addr != addr) break;
+    if (!isDynamic(entry)) intfs.push_back(key.intfId);
+  }
+  return intfs;
+}
+
+ArpActiveManager::Intfs ArpActiveManager::permanentIntfs(IpGenAddr const& addr) const {
   Intfs intfs;
   for (auto const& key : permanentStatus().from({addr, IntfId(0)})) {
     if (key.addr != addr) break;
@@ -154,19 +141,19 @@ ArpStatusManagerBase::Intfs ArpStatusManagerBase::permanentIntfs(IpGenAddr const
   return intfs;
 }
 
-bool ArpStatusManagerBase::shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId intfId) const {
+bool ArpActiveManager::shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId intfId) const {
   if (!isConfiguredPermanent(addr, intfId)) {
     TRACE(6, "vrf {} neighbor {} on {} not keeping neighbor since it is no longer configured", vrfName(), addr, intfId);
     return false;
   }
   if (addr.isV6LinkLocal()) return ipIntfHas(intfId);
-  if (routeIntfHas(getLongestMatch(addr), intfId) != Found::no) return true;
+  if (mayStandOn(addr, intfId)) return true;
   TRACE(6, "vrf {} neighbor {} on {} not keeping neighbor since there is no route for it", vrfName(), addr, intfId);
   return false;
 }
 
 // The kernel has lost it. Whether it is still wanted there: then it goes back now, or when the interface runs again.
-bool ArpStatusManagerBase::maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId) {
+bool ArpActiveManager::maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId) {
   if (!shouldKeepStaticOnInterface(addr, intfId)) return false;
   if (!isRunning(intfId)) {
     TRACE(8, "kernelIntf for {} is not up", intfId);
@@ -177,10 +164,20 @@ bool ArpStatusManagerBase::maybeAddBackStaticNeighbor(IpGenAddr const& addr, Int
   return true;
 }
 
+bool ArpActiveManager::prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const {
+  auto const index = active.inputPerAfVrf->addressIntfs();
+  auto const configured = index ? index->address(prefix.ipGenAddr()) : nullptr;
+  if (!configured) return false;
+  for (auto const& intfId : configured->intfs()) {
+    if (permanentConfig(prefix.ipGenAddr(), intfId)) return true;
+  }
+  return false;
+}
+
 // ---- learned neighbours
 
-void ArpStatusManagerBase::processDynamicInputConfigAdd(InputConfigKey const& key, Entry const& old,
-                                                        InputConfigEntry const& now) {
+void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, Entry const& old,
+                                                    InputConfigEntry const& now) {
   TRACE(8, "add vrf {} {} => mac {} type {} source {}", vrfName(), key, now.ethAddr, now.type, now.source);
   if (old && !isDynamic(*old)) {
     deleteInputStatusEntry(key.addr, key.intfId);  // the kernel's entry is replaced
@@ -192,22 +189,22 @@ void ArpStatusManagerBase::processDynamicInputConfigAdd(InputConfigKey const& ke
 }
 
 // Among the lower sources the first one that names a neighbour keeps it.
-bool ArpStatusManagerBase::shouldIgnoreDynamicEntry(Entry const& old, InputConfigEntry const& now) const {
+bool ArpActiveManager::shouldIgnoreDynamicEntry(Entry const& old, InputConfigEntry const& now) const {
   return old && shouldIgnoreChangeToDynamic(now, *old);
 }
-bool ArpStatusManagerBase::shouldIgnoreChangeToDynamic(InputConfigEntry const& config,
-                                                       InputStatusEntry const& status) const {
+bool ArpActiveManager::shouldIgnoreChangeToDynamic(InputConfigEntry const& config,
+                                                   InputStatusEntry const& status) const {
   if (config == InputConfigEntry() || status == InputStatusEntry()) return false;
   return isDynamic(config) && config.source.id() <= 99 && config.source != status.source;
 }
 
-void ArpStatusManagerBase::setInputStatusForDynamic(InputConfigEntry const& entry) {
+void ArpActiveManager::setInputStatusForDynamic(InputConfigEntry const& entry) {
   inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), entry.intfId).get(), entry);
   active.refreshDispatcher->dispatchArpEntry(
       {{common.vrfId, entry.addr, entry.intfId}, entry.ethAddr, false, entry.source});
 }
 
-void ArpStatusManagerBase::updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted) {
+void ArpActiveManager::updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted) {
   for (auto const intfId : permanentIntfs(addr)) handleGenArp(addr, intfId, EntryType::staticArp, deleted);
 }
 

@@ -24,6 +24,10 @@ Found ArpStatusManagerBase::routeIntfHas(IpGenPrefix const& prefix, IntfId intfI
   return contains(*intfs, intfId) ? Found::yes : Found::no;
 }
 
+bool ArpStatusManagerBase::mayStandOn(IpGenAddr const& addr, IntfId intfId) const {
+  return routeIntfHas(getLongestMatch(addr), intfId) != Found::no;
+}
+
 void ArpStatusManagerBase::handleConnectedAndUnderRoute(IpGenPrefix const& prefix) {
   if (prefix.isNullPrefix() || prefix.af() != managerAf())
     return TRACE(8, "vrf {} ignoring prefix {} isNullPrefix {} af {}", vrfName(), prefix, prefix.isNullPrefix(),
@@ -117,19 +121,44 @@ void ArpStatusManagerBase::processPendingArpsForRoute(IpGenPrefix const& route, 
 }
 
 void ArpStatusManagerBase::settleAddress(IpGenAddr const& addr) {
-  if (addr.isV6LinkLocal()) {
-    for (auto const intfId : permanentIntfs(addr)) settleStatic(addr, intfId, ipIntfHas(intfId));
-    return;
-  }
   auto const prefix = getLongestMatch(addr);
+  fileConfigured(prefix, addr);
   auto const intfs = buildRouteIntfSet(prefix);
-  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
-  bool const resolve = reconcileDynamicEntries(prefix, *intfs, addr);
+  bool const resolve = intfs && reconcileDynamicEntries(prefix, *intfs, addr);
   reconcileStaticEntries(prefix, intfs, addr);
+  if (!intfs) return TRACE(1, "vrf {} route {} cannot be read", vrfName(), prefix);
   for (auto const intfId : *intfs) {
     if (pendingCodef()->isNeighborPending(addr, intfId)) processKniEntryAdd(addr, intfId);
   }
   if (resolve) resolveArpOnInterfaces(*intfs, addr);
+}
+
+// It stands below its route with the interfaces for which it is configured.
+void ArpStatusManagerBase::fileConfigured(IpGenPrefix const& prefix, IpGenAddr const& addr) {
+  Intfs const intfs = configuredIntfs(addr);
+  auto const below = sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix);
+  auto const known = below->addrsPerPrefix(addr);
+  if (intfs == (known ? known->intfsPerPrefix() : Intfs())) return;
+  below->addrsPerPrefixDel(addr);
+  for (auto const intfId : intfs) below->addrsPerPrefixIs(addr)->intfsPerPrefixIs(intfId);
+}
+
+// While the route cannot be read, the neighbour stays where it is, as it is configured.
+void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs,
+                                                  IpGenAddr const& addr) {
+  TRACE(8, "reconcile static prefix {} addr {} installToAllIntf {}", prefix, addr,
+        shouldInstallToAllIntf(prefix, addr));
+  for (auto const intfId : intfs.value_or(Intfs())) settleStatic(addr, intfId, true);
+  for (auto const intfId : permanentIntfs(addr)) {
+    if (!intfs || !contains(*intfs, intfId)) settleStatic(addr, intfId, !intfs);
+  }
+}
+
+// It is configured without an interface.
+bool ArpStatusManagerBase::shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const {
+  auto const below = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix);
+  auto const configured = below ? below->addrsPerPrefix(addr) : nullptr;
+  return configured && configured->intfsPerPrefixHas({});
 }
 
 // Takes a published neighbour back from where its route does not lead any more. Gives whether it is to be asked for on
@@ -139,12 +168,12 @@ bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
   TRACE(8, "reconcile dynamic prefix {} addr {}", prefix, addr);
   bool resolve = false;
   for (auto const intfId : publishedIntfs(prefix, addr)) {
-    if (contains(intfs, intfId)) {
-      resolve = true;
-      continue;
-    }
     ArpGenEntryStatus kernel;
     auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, intfIdToIfIndex(intfId), addr, kernel);
+    if (contains(intfs, intfId)) {
+      resolve |= !kernel.isStatic || isConfiguredPermanent(addr, intfId);  // otherwise it is on its way out
+      continue;
+    }
     if (found == Found::unreadable) continue;
     withdraw(addr, intfId);
     if (found == Found::no) {
@@ -158,20 +187,39 @@ bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
   return resolve;
 }
 
-void ArpStatusManagerBase::handleFibReadyVrf() {
-  TRACE(1, "{} vrf {} enabling FIB check", managerName(), vrfName());
-  fibCheckIs(true);
-  reconcileKernelAndStatus();
+// ---- what the kernel reports
+
+// On an interface that its route does not have, one that the kernel has learned is taken back from the table and waits.
+// One that is permanent there is deleted from the kernel, which reports that again.
+bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
+  if (installsFirst(addr, intfId)) return true;
+  auto const prefix = getLongestMatch(addr);
+  auto const intfs = buildRouteIntfSet(prefix);
+  if (!intfs) return true;  // who knows? It stays as it is
+  bool const isStatic = kniStaticEntryHas(addr, intfIdToIfIndex(intfId));
+  if (!contains(*intfs, intfId)) {
+    TRACE(7, "vrf {} neighbor {} on {} isStatic {} doesn't match any route intfs", vrfName(), addr, intfId, isStatic);
+    if (isStatic) {
+      withdrawStatic(addr, intfId);
+    } else {
+      withdraw(addr, intfId);
+      pendingCodef()->addPendingNeighbor(addr, intfId);
+    }
+    return false;
+  }
+
+  TRACE(7, "vrf {} neighbor {} on {} found route with matching intf, removing from pending", vrfName(), addr, intfId);
+  auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrfIs(prefix);
+  published->addrsPerPrefixIs(addr)->intfsPerPrefixIs(intfId);
+  if (!quarmedArpEntryIs(addr, intfId)) published->entryDel(addr, intfId);
+  pendingCodef()->delPendingNeighbor(addr, intfId);
+  resolveArpOnInterfaces(*intfs, addr);
+  return true;
 }
 
-bool ArpStatusManagerBase::prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const {
-  auto const index = active.inputPerAfVrf->addressIntfs();
-  auto const configured = index ? index->address(prefix.ipGenAddr()) : nullptr;
-  if (!configured) return false;
-  for (auto const& intfId : configured->intfs()) {
-    if (permanentConfig(prefix.ipGenAddr(), intfId)) return true;
-  }
-  return false;
+void ArpStatusManagerBase::handleWithdrawn(IpGenAddr const& addr, IntfId intfId) {
+  if (auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(getLongestMatch(addr)))
+    published->entryDel(addr, intfId);
 }
 
 }  // namespace Arp

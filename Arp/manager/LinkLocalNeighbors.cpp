@@ -3,7 +3,7 @@
 // The kernel's are published like those of a management interface. A configured one is to be in the kernel while its
 // interface has an IPv6 status in the VRF, that is, addresses. It may be configured long before that, so the configured
 // ones are kept by interface, and are looked at when the status comes and when it goes.
-#include "Arp/manager/ArpStatusManager.h"
+#include "Arp/manager/ArpActiveManager.h"
 
 namespace Arp {
 namespace {
@@ -11,9 +11,9 @@ using Entry = Kuv::Optional<InputConfigEntry>;
 bool isPermanent(Entry const& entry) { return entry && entry->type != ArpType::dynamic(); }
 }  // namespace
 
-void ArpStatusManagerBase::processV6LinkLocalConfig(InputConfigKey const& key, Entry const& old, Entry const& now) {
+void ArpActiveManager::processV6LinkLocalConfig(InputConfigKey const& key, Entry const& old, Entry const& now) {
   auto const& [addr, intfId] = key;
-  auto& configured = *sets_.staticLinkLocalsPerIntf;
+  auto& configured = *active.staticLinkLocalsPerIntf;
   if (isPermanent(now)) {
     TRACE(8, "tracking link-local {}", key);
     configured.linkLocalsPerIntfIs(intfId)->linkLocalIs(addr);
@@ -34,18 +34,18 @@ void ArpStatusManagerBase::processV6LinkLocalConfig(InputConfigKey const& key, E
   if (isPermanent(old) && held) deletePermanentFromKernel(addr, intfId);
 }
 
-void ArpStatusManagerBase::handleIp6IntfStatus(IntfId intfId) {
+void ArpActiveManager::handleIp6IntfStatus(IntfId intfId) {
   TRACE(8, "vrf {} on {}", vrfName(), intfId);
   if (ipIntfHas(intfId)) {
-    sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId);
+    active.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId);
   } else {
-    sets_.dynamicLinkLocalsPerIntf->linkLocalsPerIntfDel(intfId);
+    active.dynamicLinkLocalsPerIntf->linkLocalsPerIntfDel(intfId);
   }
   processStaticLinkLocalNeighborAdd(intfId);
 }
 
-void ArpStatusManagerBase::processStaticLinkLocalNeighborAdd(IntfId intfId) {
-  auto const configured = sets_.staticLinkLocalsPerIntf->linkLocalsPerIntf(intfId);
+void ArpActiveManager::processStaticLinkLocalNeighborAdd(IntfId intfId) {
+  auto const configured = active.staticLinkLocalsPerIntf->linkLocalsPerIntf(intfId);
   if (!configured) return;
   for (auto const& addr : configured->linkLocal()) settleStatic(addr, intfId, ipIntfHas(intfId));
 }

@@ -117,8 +117,10 @@ struct Bed : Kuv::Entity {
                    .fibReadyVrf = fibReady,
                    .reconcileSm = reconcileSm(),
                    .vrfIdMap = {},
-                   .arpReviewedVrf = reviewed},
-        .sets = {published4and6, configured4and6, linkLocals.v4, linkLocals.v6},
+                   .arpReviewedVrf = reviewed,
+                   .dynamicLinkLocalsPerIntf = publishedLinkLocals,
+                   .staticLinkLocalsPerIntf = configuredLinkLocals},
+        .sets = {published4and6, configured4and6},
         .connectedAndUnderRouteStatus = {},
         .trie = v6 ? trie6() : trie(),
         .ipStatus = {}};
@@ -214,7 +216,8 @@ struct Bed : Kuv::Entity {
   Ptr<InputStatusVrf> const inputStatus = Pelmo::make<InputStatusVrf>();
   Families<Ptr<DispatchAttachedHost>> added{Pelmo::make<DispatchAttachedHost>(), Pelmo::make<DispatchAttachedHost>()};
   Families<Ptr<DispatchAttachedHost>> removed{Pelmo::make<DispatchAttachedHost>(), Pelmo::make<DispatchAttachedHost>()};
-  Families<Ptr<IntfLinkLocalSet>> linkLocals{Pelmo::make<IntfLinkLocalSet>(), Pelmo::make<IntfLinkLocalSet>()};
+  Ptr<IntfLinkLocalSet> const publishedLinkLocals = Pelmo::make<IntfLinkLocalSet>(),
+                              configuredLinkLocals = Pelmo::make<IntfLinkLocalSet>();
   Ptr<VrfPrefixSet> const published4and6 = Pelmo::make<VrfPrefixSet>(), configured4and6 = Pelmo::make<VrfPrefixSet>();
   Ptr<Counted<KernelNetlinkCallerV4>> const caller = Pelmo::make<Counted<KernelNetlinkCallerV4>>();
   Ptr<Counted<KernelNetlinkCallerV6>> const caller6 = Pelmo::make<Counted<KernelNetlinkCallerV6>>();

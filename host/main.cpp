@@ -1,14 +1,15 @@
 // Runs the neighbour agent on a plain Linux machine, as root:
 //
 //   host [FILE.json]
+//   host --traces RINGFILE...   prints the messages of ring files
 //
 // The host plays the switch around the agent: it fills the state database from FILE, mirrors the kernel into the tables
 // that the agent reads, and begins the stages of a start or a shutdown. Its start is a boot: all tables are empty then.
-// While the program has no agent in it, the mirror runs alone.
 //
-// Standard output carries a line for each change of the neighbour table and, on SIGUSR1, the agent's state (without an
-// agent the tables); standard error the debug trace and a copy of what goes to syslog. On SIGTERM or SIGINT the agent
-// ends in order. A hitless reload takes the stages of a shutdown first; a second signal ends the wait for them.
+// Standard output carries a line for each change of the neighbour table and, on SIGUSR1, the agent's state; standard
+// error the debug trace and a copy of what goes to syslog. On SIGTERM or SIGINT the agent ends in order. A hitless
+// reload takes the stages of a shutdown first; a second signal ends the wait for them.
+#include <sys/resource.h>
 #include <sys/signalfd.h>
 #include <syslog.h>
 #include <unistd.h>
@@ -21,11 +22,16 @@
 #include "AgentBase/Log.h"
 #include "AgentBase/ShowCommand.h"
 #include "AgentBase/Toggle.h"
+#include "Arp/agent/ArpAgent.h"
+#include "Brisktrace/RingFile.h"
 #include "KernelMirror/KernelMirror.h"
-#include "Stage/Stage.h"
+#include "host/InVain.h"
+#include "host/Records.h"
 
 namespace {
 using Kuv::Ptr, Kuv::String;
+
+char const* const tables = "/run/arp";
 
 class Host : public Kuv::StateMachine {
  public:
@@ -34,14 +40,16 @@ class Host : public Kuv::StateMachine {
  private:
   void handleDestruction() override;
   void takeSignals();
+  void takeTables();
   void load(String const& file);
+  void startAgent();
   void handleSignal();
-  void show();
   bool beginShutdown();
   Stage::Master::Inputs stages(String const& stageClass);
   template <class T> Ptr<T> at(String const& path) { return Mirror::entityAt<T>(services_.stateDatabase, path); }
 
   AgentBase::Services services_;
+  Ptr<Records> records_;
   Ptr<KernelMirror> mirror_;
   Ptr<AgentBase::Runner> agent_;
   KUV_CHILD(Stage::Master, boot)
@@ -49,21 +57,45 @@ class Host : public Kuv::StateMachine {
   KUV_CHILD(Kuv::FileDescriptor, signals)
 };
 
+// Runs in a copy of this process, which has the tables as any other process has them.
+void writeState(Records::Write const& write) {
+  write("=== the agent's state begins ===");
+  auto const manager = Pelmo::make<KuvSharedMem::EntityManager>(tables);
+  auto const table = [&](char const* path, String const& type) {
+    manager->doMount(path, type, {});
+    return manager->getEntity(path);
+  };
+  auto const vrfs = boost::dynamic_pointer_cast<Vrf::VrfIdMap::Status>(
+      table("vrf/vrfIdMapStatus", Kuv::typeName(*Pelmo::make<Vrf::VrfIdMap::Status>())));
+  auto const neighbors = boost::dynamic_pointer_cast<Arp::Table::Status>(
+      table("arp/status", Kuv::typeName(*Pelmo::make<Arp::Table::Status>())));
+  auto const writeRow = [&](auto const& key, auto const& entry) {
+    write(EventMon_Arp::lineOf(ArpEventMon::eventOf("present", key, entry, *vrfs)));
+  };
+  for (auto const& [key, entry] : neighbors->arpEntry()) writeRow(key, entry);
+  for (auto const& [key, entry] : neighbors->neighborEntry()) writeRow(key, entry);
+  auto const agent = Agent::agentCommandRequestDirSm()->run("dumpState", "");
+  write(std::string_view(agent).substr(0, agent.find_last_not_of('\n') + 1));
+  write("=== the agent's state ends ===");
+}
+
 Host::Host(String const& file) {
   takeSignals();
-  services_ = AgentBase::Services::current() = AgentBase::Services::fresh("/run/arp");
-  services_.sharedMemory->clear();
+  takeTables();
   load(file);
+  for (auto const& line : askedInVain(services_.stateDatabase)) std::cerr << file << ": " << line << std::endl;
+  records_ = Pelmo::make<Records>(&writeState);
+  EventMon_Arp::outputIs([this](std::string_view line) { records_->add(line); });
+  startAgent();
   mirror_ = Pelmo::make<KernelMirror>(services_);
   bootIs(stages("boot"));
-  if (auto const agent = boost::dynamic_pointer_cast<AgentBase::CAgent>(Kuv::newEntity("Arp::Agent"))) {
-    agent_ = Pelmo::make<AgentBase::Runner>(agent);
-  }
 }
 
 void Host::handleDestruction() {
   agent_ = nullptr;
   mirror_ = nullptr;
+  EventMon_Arp::outputIs({});
+  records_ = nullptr;
   AgentBase::Services::current() = {};
 }
 
@@ -76,28 +108,43 @@ void Host::takeSignals() {
   watch(signals(), &Kuv::FileDescriptor::readable, &Host::handleSignal);
 }
 
+void Host::takeTables() try {
+  services_ = AgentBase::Services::current() = AgentBase::Services::fresh(tables);
+  services_.sharedMemory->clear();
+} catch (Kuv::Errno const& failure) {
+  if (failure.error != EWOULDBLOCK) throw;
+  throw std::runtime_error(String("another host is running: it writes the tables in ") + tables);
+}
+
 void Host::load(String const& file) {
   auto const vrf = at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0))->vrfIs("default");
   vrf->networkNamespaceIs(Kovnet::NamespaceName::defaultNamespace());
   vrf->stateIs(Ip::active);
   if (file.empty()) return;
+  if (std::filesystem::is_directory(file)) throw std::invalid_argument(file + " is a directory");
   std::ifstream stream(file);
   String const text(std::istreambuf_iterator<char>(stream), {});
   if (!stream) throw std::invalid_argument(file + " cannot be read");
   toggleDirectoryIs(std::filesystem::absolute(file).parent_path());
-  services_.stateDatabase->load(text);
+  try {
+    services_.stateDatabase->load(text);
+  } catch (std::invalid_argument const& failure) {
+    throw std::invalid_argument(file + (failure.what()[0] == ':' ? "" : ": ") + failure.what());
+  }
+}
+
+// Before the mirror: the agent's tables are opened while there are descriptors.
+void Host::startAgent() {
+  agent_ = Pelmo::make<AgentBase::Runner>(Pelmo::make<Arp::Agent>());
+  auto const neighbors = services_.sharedMemory->getEntity("arp/status");
+  if (!neighbors || !neighbors->writable()) throw std::runtime_error("the neighbour table cannot be opened");
 }
 
 void Host::handleSignal() {
   signalfd_siginfo signal;
   if (read(signals()->descriptor(), &signal, sizeof signal) != sizeof signal) return;
-  if (signal.ssi_signo == SIGUSR1) return show();
+  if (signal.ssi_signo == SIGUSR1) return records_->showState();
   if (shutdown() || !beginShutdown()) Kuv::activityManager().stop();
-}
-
-void Host::show() {
-  std::cout << (agent_ ? Agent::agentCommandRequestDirSm()->run("dumpState", "") : services_.sharedMemory->json())
-            << std::endl;
 }
 
 // False: there is nothing to wait for.
@@ -116,16 +163,44 @@ Stage::Master::Inputs Host::stages(String const& stageClass) {
           at<Stage::ProgressDir>(cell("stage/" + stageClass + "/progress")),
           at<Stage::CompletionStatusDir>(cell("stage/" + stageClass + "/completionstatus"))};
 }
+
+// Each table and each VRF takes some descriptors: as many as the administrator allows.
+void raiseLimit() {
+  rlimit files{};
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+}
+
+constexpr char const* usage = "usage: host [FILE.json]\n       host --traces RINGFILE...";
+
+int run(std::vector<String> const& arguments) {
+  auto const first = arguments.empty() ? "" : arguments[0];
+  if (first == "--help") {
+    std::cout << usage << std::endl;
+    return 0;
+  }
+  if (first == "--traces" && arguments.size() > 1) {
+    for (auto const& line : Brisktrace::linesOf({arguments.begin() + 1, arguments.end()})) std::cout << line << '\n';
+    return 0;
+  }
+  if (arguments.size() > 1 || first.starts_with("-")) throw std::invalid_argument(usage);
+  std::signal(SIGPIPE, SIG_IGN);  // the agent works on when nobody reads its records any more
+  raiseLimit();
+  Kuv::logSinkIs([](int severity, std::string_view line) {
+    syslog(LOG_DAEMON | severity, "%.*s", static_cast<int>(line.size()), line.data());
+    Pelmo::standardError().add(line);
+    Pelmo::standardError().flush();
+  });
+  openlog("Arp", 0, LOG_DAEMON);
+  auto const host = Pelmo::make<Host>(first);
+  Kuv::activityManager().run();
+  return 0;
+}
 }  // namespace
 
 int main(int argc, char** argv) try {
-  if (argc > 2) throw std::invalid_argument("usage: host [FILE.json]");
-  std::signal(SIGPIPE, SIG_IGN);  // the agent works on when nobody reads its records any more
-  openlog("Arp", LOG_PERROR, LOG_DAEMON);
-  EventMon_Arp::outputIs([](std::string_view line) { std::cout << line << std::endl; });
-  auto const host = Pelmo::make<Host>(argc == 2 ? argv[1] : "");
-  Kuv::activityManager().run();
-  return 0;
+  return run({argv + 1, argv + argc});
 } catch (std::invalid_argument const& failure) {  // the command line or the file
   std::cerr << failure.what() << std::endl;
   return 2;

@@ -16,11 +16,17 @@ void ArpEventMonSm::handleNeighborEntry(Arp::Table::ArpKey const& key) {
 }
 
 EventMon_Arp::ArpEvent ArpEventMonSm::eventOf(Arp::Table::ArpKey const& key, Arp::Table::ArpEntry const& entry) const {
+  auto const* const changeType = entry == Arp::Table::ArpEntry() ? "removed" : "added";
+  return ArpEventMon::eventOf(changeType, key, entry, *in.arpQuarmVrfIdMap);
+}
+
+EventMon_Arp::ArpEvent eventOf(char const* changeType, Arp::Table::ArpKey const& key, Arp::Table::ArpEntry const& entry,
+                               Vrf::VrfIdMap::Status const& vrfs) {
   EventMon_Arp::ArpEvent event("", key.addr.isV4() ? "arp" : "neighbor");
-  event.changeType = entry == Arp::Table::ArpEntry() ? "removed" : "added";
+  event.changeType = changeType;
   event.ipGenAddr = key.addr;
   event.intfId = key.intfId;
-  event.vrfName = in.arpQuarmVrfIdMap->vrf(key.vrfId).vrfName;
+  event.vrfName = vrfs.vrf(key.vrfId).vrfName;
   event.ethAddr = entry.ethAddr;
   event.isStatic = entry.isStatic;
   return event;

@@ -28,4 +28,8 @@ class ArpEventMonSm : public Kuv::StateMachine {
   Ptr<EventMon_Arp::GenericEventMonHelper> const log_ = Pelmo::make<EventMon_Arp::GenericEventMonHelper>();
 };
 
+// What there is to say of a row.
+EventMon_Arp::ArpEvent eventOf(char const* changeType, Arp::Table::ArpKey const& key, Arp::Table::ArpEntry const& entry,
+                               Vrf::VrfIdMap::Status const& vrfs);
+
 }  // namespace ArpEventMon

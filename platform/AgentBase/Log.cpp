@@ -55,12 +55,15 @@ auto& output() {
 
 void outputIs(std::function<void(std::string_view line)> next) { output() = std::move(next); }
 
-void GenericEventMonHelper::logArp(ArpEvent const& event) {
-  if (!output()) return;
+Pelmo::String lineOf(ArpEvent const& event) {
   auto line = Kuv::format("{} {} {} {} {} {}", event.changeType, event.ipGenAddr, event.intfId, event.vrfName,
                           event.ethAddr, event.isStatic ? "static" : "dynamic");
   keepToOneLine(line);
-  output()(line);
+  return line;
+}
+
+void GenericEventMonHelper::logArp(ArpEvent const& event) {
+  if (output()) output()(lineOf(event));
 }
 
 }  // namespace EventMon_Arp

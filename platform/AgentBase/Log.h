@@ -35,8 +35,10 @@ struct ArpEvent {
 };
 using NeighborEvent = ArpEvent;
 
+Pelmo::String lineOf(ArpEvent const& event);  // "added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static"
+
 struct GenericEventMonHelper : Pelmo::Node {
-  // "added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static". Takes what it needs during the call.
+  // Takes what it needs during the call.
   void logArp(ArpEvent const& event);
   void logNeighbor(NeighborEvent const& event) { logArp(event); }
 };

@@ -1,8 +1,5 @@
-#include "Brisktrace/Trace.h"
-
-#include <fcntl.h>
 #include <fmt/format.h>
-#include <sys/mman.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +11,8 @@
 #include <memory>
 #include <unordered_map>
 
+#include "Brisktrace/RingFile.h"
+
 // Statics that own memory are never destroyed here: the last traces come from the ends of other statics.
 namespace {
 
@@ -22,20 +21,10 @@ struct KeepErrno {
   ~KeepErrno() { errno = error; }
 };
 
-// "2026-12-22 20:15:05.123456789": lines of all levels sort by it.
-std::string_view timeText() {
-  static char text[32];
-  static time_t shown = -1;
+std::uint64_t now(clockid_t clock) {  // nanoseconds
   timespec now{};
-  clock_gettime(CLOCK_REALTIME, &now);
-  if (now.tv_sec != shown) {
-    tm parts{};
-    gmtime_r(&now.tv_sec, &parts);
-    strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S.", &parts);
-    shown = now.tv_sec;
-  }
-  fmt::format_to_n(text + 20, 9, "{:09}", now.tv_nsec);
-  return {text, 29};
+  clock_gettime(clock, &now);
+  return now.tv_sec * 1'000'000'000UL + now.tv_nsec;
 }
 
 // A class and a function, taken from "virtual void Arp::Agent::doInit() [with ...]". What stands in a lambda belongs to
@@ -87,69 +76,35 @@ Brisktrace::TraceHandle* agentsOwn = nullptr;
 
 namespace Brisktrace {
 
-// A ring of lines for each level in one mapped file. A line that is in the way of a new one goes whole, and goes first:
-// who reads the file at any moment, also after a crash, finds whole lines.
-class TraceHandle {
- public:
-  TraceHandle(Pelmo::String const& path, SizeSpec const& sizes) {
-    std::size_t total = 0;
-    for (std::size_t level = 0; level < rings_.size(); ++level) total += rings_[level].size = sizes[level] * 1024UL;
-    char* at = total > 0 ? map(path, total) : nullptr;
-    for (auto& ring : rings_) {
-      ring.start = at;
-      if (at) at += ring.size;
-    }
-  }
-  TraceHandle(TraceHandle const&) = delete;
-
-  bool keeps(int level) const {
-    return level >= 0 && level < static_cast<int>(rings_.size()) && rings_[level].start && rings_[level].size > 0;
-  }
-
-  void write(int level, std::string_view line) {
-    auto& ring = rings_[level];
-    line = line.substr(0, ring.size);
-    if (ring.at + line.size() > ring.size) {
-      std::memset(ring.start + ring.at, 0, ring.size - ring.at);
-      ring.at = 0;
-    }
-    auto* const begin = ring.start + ring.at;
-    auto* const last = begin + line.size() - 1;
-    auto const* const old = std::find(last, ring.start + ring.size, '\n');
-    auto* const end = *last == 0 ? last + 1 : std::min(const_cast<char*>(old) + 1, ring.start + ring.size);
-    std::memset(begin, 0, end - begin);
-    std::memcpy(begin, line.data(), line.size());
-    *last = '\n';  // also of one too long for the ring
-    ring.at += line.size();
-  }
-
- private:
-  struct Ring {
-    char* start = nullptr;
-    std::size_t size = 0, at = 0;
-  };
-
-  static char* map(Pelmo::String const& path, std::size_t size) {
-    unlink(path.c_str());
-    int const file = open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_NOFOLLOW | O_CLOEXEC, 0600);
-    if (file < 0) return nullptr;
-    void* const place = posix_fallocate(file, 0, static_cast<off_t>(size)) == 0
-                            ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
-                            : MAP_FAILED;
-    close(file);
-    return place == MAP_FAILED ? nullptr : static_cast<char*>(place);
-  }
-
-  std::array<Ring, std::tuple_size_v<SizeSpec>> rings_;
-};
+Pelmo::String lineOf(Pelmo::TraceSite const& site, std::uint64_t time, std::string_view message) {
+  auto const& where = whereIs(site.function);
+  auto const* const slash = std::strrchr(site.file, '/');
+  time_t const seconds = time / 1'000'000'000;
+  tm parts{};
+  gmtime_r(&seconds, &parts);
+  char text[32];
+  strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts);
+  auto line =
+      fmt::format("{}.{:09} {} {}:{} {} {} {}", text, time % 1'000'000'000, site.level, slash ? slash + 1 : site.file,
+                  site.line, site.scope.className ? site.scope.className : where.className, where.function, message);
+  // A message is one line, whatever names from outside it holds.
+  std::replace_if(
+      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
+  return line;
+}
 
 TraceHandle* initialize_handle(Pelmo::String const& file, SizeSpec const& sizes) {
   KeepErrno const keep;
+  static auto& files = *new std::vector<std::unique_ptr<TraceHandle>>;
+  if (files.empty()) {  // a copy of the process must not write into the same file
+    pthread_atfork(nullptr, nullptr, [] {
+      for (auto const& file : files) file->forget();
+    });
+  }
   auto name = file;
   if (auto const at = name.find("%d"); at != Pelmo::String::npos) name.replace(at, 2, std::to_string(getpid()));
   auto const* const directory = getenv("BRISKTRACEDIR");
   auto const path = fmt::format("{}/{}", directory ? directory : "/tmp", name);
-  static auto& files = *new std::vector<std::unique_ptr<TraceHandle>>;
   return files.emplace_back(std::make_unique<TraceHandle>(path, sizes)).get();
 }
 
@@ -159,19 +114,19 @@ bool initialize(Pelmo::String const& file, SizeSpec const& sizes) {
 }
 
 BlockTimer::BlockTimer(char const* label, Pelmo::TraceScope const& scope) : label_(label), scope_(scope) {
-  if (!scope.keeps(9, true)) return;
-  timespec now{};
-  clock_gettime(CLOCK_MONOTONIC, &now);
-  start_ = static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
+  if (scope.keeps(9, true)) start_ = now(CLOCK_MONOTONIC);
 }
 
 BlockTimer::~BlockTimer() {
   if (start_ == 0) return;
-  timespec now{};
-  clock_gettime(CLOCK_MONOTONIC, &now);
-  auto const took = static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9 - start_;
-  Pelmo::writeTrace({scope_, 9, true, __FILE__, __LINE__, __PRETTY_FUNCTION__},
-                    fmt::format("{}: {:.6f} s", label_, took));
+  static constexpr Pelmo::ArgumentType seconds{
+      [](void const* took) {
+        return fmt::format("{:.6f}", 1e-9 * static_cast<double>(*static_cast<std::uint64_t const*>(took)));
+      },
+      sizeof(std::uint64_t)};
+  auto const took = now(CLOCK_MONOTONIC) - start_;
+  Pelmo::Argument const arguments[] = {Pelmo::argument(label_), {&took, &seconds}};
+  Pelmo::writeTrace({scope_, 9, true, __FILE__, __LINE__, __PRETTY_FUNCTION__}, "{}: {} s", arguments, 2);
 }
 
 }  // namespace Brisktrace
@@ -189,12 +144,16 @@ namespace {
 Brisktrace::TraceHandle* ringOf(TraceScope const& scope) { return scope.ring ? *scope.ring : agentsOwn; }
 }  // namespace
 
-bool TraceScope::keeps(int level, bool toRing) const {
+bool TraceScope::prints(int level) const {
   if (!debug_) {
     KeepErrno const keep;
     debug_ = &getDebugHandler(handler);
   }
-  if (level <= debug_->level || capture) return true;
+  return level <= debug_->level;
+}
+
+bool TraceScope::keeps(int level, bool toRing) const {
+  if (prints(level) || capture) return true;
   auto const* const kept = toRing ? ringOf(*this) : nullptr;
   return kept && kept->keeps(level);
 }
@@ -202,23 +161,23 @@ bool TraceScope::keeps(int level, bool toRing) const {
 void writeTrace(TraceSite const& site, std::string_view text, Argument const* arguments, std::size_t count) {
   KeepErrno const keep;
   auto const& scope = site.scope;
-  auto const& where = whereIs(site.function);
-  String const className = scope.className ? scope.className : where.className;
-  auto const message = format(text, arguments, count);
+  auto const time = now(CLOCK_REALTIME);
   if (capture) {
-    capture->records.push_back({scope.handler, className, where.function, message, site.level, site.toRing});
-  }
-  auto const* const slash = std::strrchr(site.file, '/');
-  auto line = fmt::format("{} {} {}:{} {} {} {}\n", timeText(), site.level, slash ? slash + 1 : site.file, site.line,
-                          className, where.function, message);
-  // A message is one line, whatever names from outside it holds; in a ring a zero byte means that there is no line.
-  std::replace_if(
-      line.begin(), line.end() - 1, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
-  if (site.level <= getDebugHandler(scope.handler).level && !capture) {
-    [[maybe_unused]] auto const written = ::write(STDERR_FILENO, line.data(), line.size());
+    auto const& where = whereIs(site.function);
+    capture->records.push_back({scope.handler, scope.className ? scope.className : where.className, where.function,
+                                format(text, arguments, count), site.level, site.toRing});
+  } else if (scope.prints(site.level)) {
+    auto& error = standardError();
+    error.add(Brisktrace::lineOf(site, time, format(text, arguments, count)));
+    error.flush();
   }
   auto* const ring = site.toRing ? ringOf(scope) : nullptr;
-  if (ring && ring->keeps(site.level)) ring->write(site.level, line);
+  if (ring && ring->keeps(site.level)) ring->write(site, time, text, arguments, count);
+}
+
+LineOutput& standardError() {
+  static auto& output = *new LineOutput(STDERR_FILENO, "messages", 1 << 20);
+  return output;
 }
 
 bool refused(TraceSite const& site, char const* expression) {

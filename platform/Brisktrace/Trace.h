@@ -1,15 +1,17 @@
 // Traces: what the agent tells of its work, at ten levels (0 the most important).
 //
-// A message goes to a ring file, which holds the newest messages of each level and outlives a crash, and to the debug
-// trace on standard error. TRACE writes to both, TRACE_DEBUG to the debug trace only. Whose message it is says the
-// nearest object named traceScope: a class, a namespace or a nested machine may have one; this file has the agent's.
-// The arguments are evaluated only when somebody keeps the level, errno survives, and a missing ring file costs the
-// messages and nothing else.
+// A message goes to a ring file (RingFile.h), which holds the newest messages of each level and outlives a crash, and
+// to the debug trace on standard error. TRACE writes to both, TRACE_DEBUG to the debug trace only. Whose message it is
+// says the nearest object named traceScope: a class, a namespace or a nested machine may have one; this file has the
+// agent's. The arguments are evaluated only when somebody keeps the level, errno survives, and a missing ring file
+// costs the messages and nothing else. The texts of messages and log lines stay as they are, odd spellings included:
+// operators' tools search for them.
 #pragma once
 
 #include <array>
 #include <vector>
 
+#include "Pelmo/LineOutput.h"
 #include "Pelmo/Pelmo.h"
 
 namespace Brisktrace {
@@ -36,6 +38,7 @@ class TraceScope {
   constexpr TraceScope(char const* handler, char const* className = nullptr,
                        Brisktrace::TraceHandle* const* ring = nullptr)
       : handler(handler), className(className), ring(ring) {}
+  bool prints(int level) const;  // on standard error
   bool keeps(int level, bool toRing) const;
 
   char const* handler;
@@ -46,6 +49,7 @@ class TraceScope {
   mutable DebugHandler* debug_ = nullptr;  // looked up at the first message
 };
 
+// All texts, and those of a scope, stand in the program: ring files keep their addresses.
 struct TraceSite {
   TraceScope const& scope;
   int level;
@@ -60,6 +64,8 @@ template <class... A> void trace(TraceSite const& site, Message<sizeof...(A)> me
   std::array<Argument, sizeof...(A)> const arguments{argument(a)...};
   writeTrace(site, message.text, arguments.data(), arguments.size());
 }
+
+LineOutput& standardError();  // a reader that does not read holds up nobody
 
 bool refused(TraceSite const& site, char const* expression);  // traces it; false
 template <class... A> bool refused(TraceSite const& site, char const*, Message<sizeof...(A)> message, A const&... a) {
@@ -106,6 +112,6 @@ class BlockTimer {
  private:
   char const* label_;
   Pelmo::TraceScope const& scope_;
-  double start_ = 0;  // 0: nobody keeps it
+  std::uint64_t start_ = 0;  // 0: nobody keeps it
 };
 }  // namespace Brisktrace

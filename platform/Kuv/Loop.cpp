@@ -1,6 +1,7 @@
 #include "Kuv/Loop.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/epoll.h>
 #include <unistd.h>
 
@@ -47,6 +48,12 @@ struct ActivityManager::Waiting {
 
 ActivityManager::ActivityManager() : waiting_(std::make_unique<Waiting>()) {
   if (waiting_->epoll < 0) throw Errno(errno, "epoll_create1");
+  // A copy of the process waits for nothing, and must not change what the original waits for.
+  pthread_atfork(nullptr, nullptr, [] {
+    auto& epoll = activityManager().waiting_->epoll;
+    close(epoll);
+    epoll = epoll_create1(EPOLL_CLOEXEC);
+  });
 }
 
 ActivityManager::~ActivityManager() { close(waiting_->epoll); }

@@ -65,6 +65,10 @@ class Reader : public nlohmann::json_sax<nlohmann::json> {
     return true;
   }
   bool enter(Tree::Kind kind) {
+    if (open_.size() > deepest) {
+      error = "there are brackets in more than 100 others";
+      return false;
+    }
     auto& tree = next();
     tree.kind = kind;
     open_.push_back(&tree);
@@ -75,6 +79,7 @@ class Reader : public nlohmann::json_sax<nlohmann::json> {
     return true;
   }
 
+  static constexpr std::size_t deepest = 100;
   std::vector<Tree*> open_;  // good while the innermost one grows, since only that one does
   String name_;
 };

@@ -226,11 +226,26 @@ template <class T> void read(Tree const& tree, void* to) {
 }  // namespace Kuv
 
 namespace Pelmo {
+namespace Impl {
+template <class T> String textOf(void const* value) { return Kuv::text(*static_cast<T const*>(value)); }
+template <class T> std::string_view viewOf(void const* value) { return *static_cast<T const*>(value); }
+
+// A value without owners is kept as its bytes, so no such type may point to anything that ends.
+template <class T> inline constexpr ArgumentType argumentType{
+    &textOf<T>, std::is_trivially_copyable_v<T> && sizeof(T) <= 128 ? sizeof(T) : 0};
+template <class T>
+requires std::is_convertible_v<T const&, std::string_view>
+inline constexpr ArgumentType argumentType<T>{&textOf<T>, 0, &viewOf<T>};
+inline constexpr ArgumentType literalType{
+    [](void const* text) { return String(static_cast<char const*>(text)); }, 0,
+    [](void const* text) { return std::string_view(static_cast<char const*>(text)); }};
+}  // namespace Impl
+
 template <class T> Argument argument(T const& value) {
   if constexpr (std::is_convertible_v<T const&, char const*>) {
-    return {static_cast<char const*>(value), [](void const* text) { return String(static_cast<char const*>(text)); }};
+    return {static_cast<char const*>(value), &Impl::literalType};
   } else {
-    return {&value, [](void const* any) { return Kuv::text(*static_cast<T const*>(any)); }};
+    return {&value, &Impl::argumentType<T>};
   }
 }
 }  // namespace Pelmo

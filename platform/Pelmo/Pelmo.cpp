@@ -26,7 +26,7 @@ String format(std::string_view text, Argument const* arguments, std::size_t coun
     auto const place = next < count ? text.find("{}", at) : String::npos;
     result += text.substr(at, place - at);
     if (place == String::npos) break;
-    result += arguments[next].text(arguments[next].value);
+    result += arguments[next].type->text(arguments[next].value);
     ++next;
     at = place + 2;
   }

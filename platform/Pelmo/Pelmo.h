@@ -60,11 +60,19 @@ struct CorruptionDetectedException : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-// A text with a {} for each argument. The arguments are turned into text behind one function for every type
+// A text with a {} for each argument. The arguments are turned into text behind one object for every type
 // (Kuv/Value.h), so that a message costs the compiler next to nothing where it stands.
+struct ArgumentType {
+  String (*text)(void const* value);
+  // What a ring file keeps of a value, to make its text later: its bytes; else the text that it is; else text().
+  std::size_t size = 0;
+  std::string_view (*view)(void const* value) = nullptr;
+  std::uint64_t mark = marked;  // a damaged file names no object without it
+  static constexpr std::uint64_t marked = 0x9d3c5ae1b0f74628;
+};
 struct Argument {
   void const* value;
-  String (*text)(void const* value);
+  ArgumentType const* type;
 };
 template <class T> Argument argument(T const& value);  // defined in Kuv/Value.h
 

@@ -86,6 +86,17 @@ std::uint64_t seedOf(std::uint64_t salt, std::uint32_t bucket, std::uint64_t hea
 String textOf(String const& kind, std::uint32_t buckets) { return "Quarm 1 " + kind + " " + std::to_string(buckets); }
 }  // namespace
 
+char const* reasonOf(int error) {
+  switch (error) {
+    case EWOULDBLOCK: return "another process writes it";
+    case EMFILE:
+    case ENFILE: return "there are no more file descriptors";
+    case ENOSPC:
+    case ENOMEM: return "memory is used up";
+    default: return "it cannot be written";
+  }
+}
+
 std::uint64_t hashOf(Bytes key) { return XXH3_64bits(key.data(), key.size()); }
 
 // ---- rows in a block
@@ -428,7 +439,11 @@ bool BlockFile::grow() {
   auto const size = tablesSize(buckets_) + (std::size_t(from) + growth) * sizeof(Cell);
   if (!path_.empty()) {
     Descriptor const file(open(path_.c_str(), O_RDWR | O_CLOEXEC));
-    if (!file || inodeOf(file.get()) != inode_ || allocate(file.get(), size_, size) != 0) return false;
+    if (!file || inodeOf(file.get()) != inode_) return false;
+    if (int const error = allocate(file.get(), size_, size)) {
+      errno = error;
+      return false;
+    }
   }
   if (!resize(size)) return false;
   for (auto number = from; number < cells_; ++number) free_.add(number);

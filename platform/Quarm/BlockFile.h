@@ -24,6 +24,7 @@ namespace Quarm {
 using Pelmo::Descriptor;
 
 std::uint64_t hashOf(Bytes bytes);
+char const* reasonOf(int error);  // why a file cannot be written, in words
 
 // A packed key, ordered as rows are: by its hash first.
 struct Place {
@@ -93,7 +94,7 @@ class BlockFile {
   Found load(std::uint32_t bucket, Bytes& block) const;  // the block stands until the next call
 
   // For the writer.
-  bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false: memory is used up
+  bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false, with errno: there is no room
   unsigned repair();                                         // empties what cannot be read, and gives the number of it
   void touch() const;                                        // the other processes' sign to look
 

@@ -215,7 +215,7 @@ void QuarmMapBase::delAll() {
 // The block that was built takes the place of its bucket's last.
 bool QuarmMapBase::replace(std::uint64_t hash, int added) {
   auto& s = *state_;
-  if (!s.file->store(s.file->bucketOf(hash), s.block, added)) return refuse("memory is used up");
+  if (!s.file->store(s.file->bucketOf(hash), s.block, added)) return refuse(reasonOf(errno));
   announce();
   return true;
 }

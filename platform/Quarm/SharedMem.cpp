@@ -104,8 +104,7 @@ bool EntityManager::write(Quarm::Table& table, String const& path, MountInfo con
     }
     return true;
   } catch (Kuv::Errno const& failure) {
-    TRACE(0, "{}: {}, {}", path, failure.error == EWOULDBLOCK ? "another process writes it" : "it cannot be written",
-          failure.what());
+    TRACE(0, "{}: {}, {}", path, Quarm::reasonOf(failure.error), failure.what());
     for (auto* const rows : done) rows->attach(file(path, *rows));
     return false;
   }

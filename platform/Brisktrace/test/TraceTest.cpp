@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <fstream>
-#include <sstream>
+#include <random>
 
-#include "Brisktrace/Trace.h"
+#include "Brisktrace/RingFile.h"
 #include "Kuv/Value.h"
 
 namespace Neighbours {
@@ -94,46 +96,46 @@ TEST(Trace, MayComeFromTheEndOfAStatic) {
 Brisktrace::TraceHandle* ring = nullptr;
 namespace Ring {
 constinit Pelmo::TraceScope const traceScope{"Ring", "", &ring};
+struct Composed {  // not plain: its text is made at once
+  std::string name;
+  int number;
+  KUV_VALUE(Composed, name, number)
+};
 void tell(int level, int number) {
-  TRACE(level, "number {} with some {}text behind it\n", number, std::string(number % 7, '\0'));
+  TRACE(level, "number {} with {} and {}{}\n", number, std::string(number % 700, 'x'), Composed{"\n", number}, 1.5);
+}
+std::string told(int number) {
+  std::string const text(std::min(number % 700, 400), 'x');
+  return Kuv::format("number {} with {}{} and {}1.5 ", number, text, number % 700 > 400 ? "..." : "",
+                     Composed{"\n", number});
 }
 }  // namespace Ring
 
-std::vector<std::string> linesOf(std::string const& path) {  // strings FILE | sort
-  std::ifstream in(path);
-  std::string text(std::istreambuf_iterator<char>(in), {});
-  std::replace(text.begin(), text.end(), '\0', '\n');
-  std::istringstream strings(text);
-  std::vector<std::string> lines;
-  for (std::string line; std::getline(strings, line);) {
-    if (!line.empty()) lines.push_back(line);
-  }
-  std::sort(lines.begin(), lines.end());
-  return lines;
-}
-
 struct RingFile : testing::Test {
-  RingFile() { setenv("BRISKTRACEDIR", testing::TempDir().c_str(), 1); }
+  RingFile() {
+    setenv("BRISKTRACEDIR", testing::TempDir().c_str(), 1);
+    ring = Brisktrace::initialize_handle("ring", {0, 4, 4});
+  }
   ~RingFile() override {
     unsetenv("BRISKTRACEDIR");
     ring = nullptr;
   }
-  std::string const path = testing::TempDir() + "/ring-" + std::to_string(getpid());
+  std::vector<std::string> lines() const { return Brisktrace::linesOf({path}); }
+  std::string const path = testing::TempDir() + "/ring";
 };
 
 TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
-  ring = Brisktrace::initialize_handle("ring-%d", {0, 4, 4});
-  for (int i = 0; i < 1000; ++i) {
+  for (int i = 0; i < 2000; ++i) {
     Ring::tell(1, i);
     if (i % 100 == 0) Ring::tell(2, i);
     int next = -1;  // at any moment
-    for (auto const& line : linesOf(path)) {
+    for (auto const& line : lines()) {
       int number = 0;
       auto const at = line.find("number ");
       ASSERT_NE(at, std::string::npos) << line;
-      ASSERT_EQ(sscanf(line.c_str() + at, "number %d with some text behind it", &number), 1) << line;
-      ASSERT_TRUE(line.ends_with("behind it ")) << line;
-      if (line.find(" 1 TraceTest") == std::string::npos) continue;
+      number = std::stoi(line.substr(at + 7));
+      ASSERT_EQ(line.substr(at), Ring::told(number));
+      if (line.find(" 1 TraceTest.cpp:") == std::string::npos) continue;
       ASSERT_TRUE(next < 0 || next == number) << line;
       next = number + 1;
     }
@@ -144,17 +146,74 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
   EXPECT_EQ(status.st_mode & 0777, 0600U);
 }
 
+TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  auto const writer = fork();
+  if (writer == 0) {
+    ring = Brisktrace::initialize_handle("ring", {0, 4, 4});
+    close(ready[0]);
+    close(ready[1]);
+    for (int i = 0;; ++i) Ring::tell(1, i);
+  }
+  close(ready[1]);
+  char nothing = 0;
+  ASSERT_EQ(read(ready[0], &nothing, 1), 0);
+  close(ready[0]);
+  std::string last;
+  for (int i = 0; i < 1000; ++i) {
+    if (i == 500) {
+      kill(writer, SIGKILL);
+      waitpid(writer, nullptr, 0);
+    }
+    for (auto const& line : lines()) {
+      auto const at = line.find("number ");
+      ASSERT_EQ(line.substr(at), Ring::told(std::stoi(line.substr(at + 7))));
+      last = line;
+    }
+  }
+  EXPECT_FALSE(last.empty());
+}
+
+TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
+  Ring::tell(1, 1);
+  std::ifstream in(path);
+  std::string const whole(std::istreambuf_iterator<char>(in), {});
+  auto const refused = [&](std::string const& text) {
+    std::ofstream(path) << text;
+    try {
+      lines();
+      return std::string();
+    } catch (std::invalid_argument const& failure) {
+      return std::string(failure.what());
+    }
+  };
+  EXPECT_EQ(refused(""), path + ": this is no ring file");
+  EXPECT_EQ(refused("{}"), path + ": this is no ring file");
+  EXPECT_EQ(refused(whole), "");
+  std::mt19937 random(1);
+  int otherBuilds = 0;
+  for (int round = 0; round < 5'000; ++round) {  // a byte of the file's tables, or of its first messages
+    auto text = whole;
+    text[random() % 6000] ^= 1 << random() % 8;
+    otherBuilds += refused(text) == path + ": another build of the program has written it";
+  }
+  EXPECT_GT(otherBuilds, 100);
+}
+
 TEST_F(RingFile, IsNeverWrittenThroughALinkAndCostsOnlyTheMessagesWhenItCannotBeMade) {
   auto const victim = testing::TempDir() + "/victim";
   unlink(path.c_str());
   std::ofstream(victim) << "untouched";
   ASSERT_EQ(symlink(victim.c_str(), path.c_str()), 0);
-  ring = Brisktrace::initialize_handle("ring-%d", {4, 4});
+  ring = Brisktrace::initialize_handle("ring", {4, 4});
   Ring::tell(1, 1);
-  EXPECT_EQ(linesOf(victim), std::vector<std::string>{"untouched"});
+  std::string text;
+  std::ifstream(victim) >> text;
+  EXPECT_EQ(text, "untouched");
 
   setenv("BRISKTRACEDIR", "/nowhere", 1);
-  ring = Brisktrace::initialize_handle("ring-%d", {4, 4});
+  ring = Brisktrace::initialize_handle("ring", {4, 4});
   ASSERT_TRUE(ring);
   Ring::tell(1, 1);
 }

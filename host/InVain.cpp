@@ -1,0 +1,55 @@
+#include "host/InVain.h"
+
+#include "KernelMirror/Interfaces.h"
+#include "Kovnet/NetNs.h"
+#include "Model/ArpConfig.h"
+#include "Model/ArpTable.h"
+
+namespace {
+using namespace Model;
+using Kuv::format;
+using Lines = std::vector<String>;
+
+void namespaces(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
+  std::map<NamespaceName, VrfName> users{{NamespaceName::defaultNamespace(), "default"}};
+  for (auto const& [name, vrf] : vrfs.vrf()) {
+    auto const& ns = vrf->networkNamespace();
+    bool const isDefault = ns == NamespaceName::defaultNamespace();
+    if (name == "default") {
+      if (!isDefault) lines.push_back(format("VRF default is always in the host's own namespace, not in \"{}\"", ns));
+      continue;
+    }
+    if (Kovnet::namespaceId(ns.c_str()) == 0) lines.push_back(format("VRF {}: there is no namespace \"{}\"", name, ns));
+    auto const [user, isNew] = users.try_emplace(ns, name);
+    if (!isNew) lines.push_back(format("VRFs {} and {} have the same namespace, \"{}\"", user->second, name, ns));
+  }
+}
+
+void neighbor(String const& where, IpGenAddr const& addr, EthAddr mac, Lines& lines) {
+  if (!addr.isUnicast() || addr.isLoopback()) lines.push_back(format("{}: {} is no neighbour's address", where, addr));
+  if (mac.isZero() || mac.isGroup()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
+}
+}  // namespace
+
+Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
+  Lines lines;
+  namespaces(*Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0)), lines);
+
+  auto const configured = Mirror::entityAt<Arp::Lib::NeighborResolution::Config::SourceRoot>(
+      stateDatabase, "arp/neighborResolution/config/cli");
+  for (auto const& [intf, config] : configured->interface()) {
+    auto const where = format("{}", intf);
+    for (auto const& [addr, mac] : config->v4Neighbor()) neighbor(where, addr, mac, lines);
+    for (auto const& [addr, mac] : config->v6Neighbor()) neighbor(where, addr, mac, lines);
+  }
+  for (auto const& [name, writer] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
+    auto const config = boost::dynamic_pointer_cast<Arp::InputConfig>(writer);
+    if (!config) continue;
+    for (auto const& [vrfName, vrf] : config->vrf()) {
+      auto const where = format("{} in VRF {}", name, vrfName);
+      for (auto const& [key, entry] : vrf->ipv4()) neighbor(where, entry.addr, entry.ethAddr, lines);
+      for (auto const& [key, entry] : vrf->ipv6()) neighbor(where, entry.addr, entry.ethAddr, lines);
+    }
+  }
+  return lines;
+}

@@ -1,0 +1,318 @@
+#include "Brisktrace/RingFile.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <link.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <ctime>
+
+#include "Pelmo/Descriptor.h"
+
+namespace Brisktrace {
+
+using Pelmo::String;
+using Ring = TraceHandle::Ring;
+using Address = std::uint64_t;
+
+namespace {
+
+constexpr std::size_t levels = std::tuple_size_v<SizeSpec>;
+
+// The program or one of its libraries, as it is loaded.
+struct Module {
+  Address begin = 0, end = 0;
+  std::array<char, 24> build{};  // differs as soon as one byte of it does
+};
+
+struct Header {
+  static constexpr std::array<char, 16> ringFile{"neighbour ring1"};
+  std::array<char, 16> kind = ringFile;
+  std::uint64_t modules = 0;  // behind the header
+  std::array<Ring, levels> rings{};
+};
+
+// Each value follows as the address of its type and, in whole words, what the type keeps; a text begins with its
+// length.
+struct Record {
+  std::uint64_t size;
+  std::uint64_t time;  // nanoseconds
+  char const *file, *function, *className, *text;
+  std::int64_t line;
+};
+constexpr std::size_t word = 8, longest = 1024;  // of a record: the smallest ring takes it
+constexpr std::size_t inWords(std::size_t size) { return (size + word - 1) / word * word; }
+
+struct Loaded {
+  std::vector<Module> modules;
+  std::vector<Module> constants;  // their parts that nobody can write
+};
+
+std::array<char, 24> buildOf(dl_phdr_info const& info, ElfW(Phdr) const& notes) {
+  std::array<char, 24> build{};
+  auto const* at = reinterpret_cast<char const*>(info.dlpi_addr + notes.p_vaddr);
+  auto const* const end = at + notes.p_memsz;
+  auto const padded = [](std::size_t size) { return (size + 3) / 4 * 4; };
+  while (at + sizeof(ElfW(Nhdr)) <= end) {
+    auto const& note = *reinterpret_cast<ElfW(Nhdr) const*>(at);
+    auto const* const content = at + sizeof note + padded(note.n_namesz);
+    if (note.n_type == NT_GNU_BUILD_ID) std::memcpy(build.data(), content, std::min<std::size_t>(note.n_descsz, 24));
+    at = content + padded(note.n_descsz);
+  }
+  return build;
+}
+
+int addModule(dl_phdr_info* info, std::size_t, void* to) {
+  auto& loaded = *static_cast<Loaded*>(to);
+  Module module{~Address(), 0, {}};
+  for (auto const* part = info->dlpi_phdr; part != info->dlpi_phdr + info->dlpi_phnum; ++part) {
+    auto const begin = info->dlpi_addr + part->p_vaddr, end = begin + part->p_memsz;
+    if (part->p_type == PT_LOAD) {
+      module.begin = std::min(module.begin, begin);
+      module.end = std::max(module.end, end);
+    }
+    if (part->p_type == PT_GNU_RELRO || (part->p_type == PT_LOAD && part->p_flags == PF_R))
+      loaded.constants.push_back({begin, end});
+    if (part->p_type == PT_NOTE && module.build[0] == 0) module.build = buildOf(*info, *part);
+  }
+  bool const ofKernel = info->dlpi_name[0] != 0 && !std::strchr(info->dlpi_name, '/');
+  if (!ofKernel) loaded.modules.push_back(module);
+  return 0;
+}
+
+Loaded loaded() {
+  Loaded all;
+  dl_iterate_phdr(&addModule, &all);
+  return all;
+}
+
+// --- writing
+
+char* mapped(String const& path, std::size_t size) {
+  unlink(path.c_str());
+  Pelmo::Descriptor const file(open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!file || posix_fallocate(file.get(), 0, static_cast<off_t>(size)) != 0) return nullptr;
+  void* const place = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
+  return place == MAP_FAILED ? nullptr : static_cast<char*>(place);
+}
+
+struct Length {
+  std::uint32_t kept, whole;
+};
+
+// A record while it is made. What has no room is left out.
+struct Draft {
+  static constexpr std::size_t longestText = 400;
+  alignas(word) std::array<char, longest> bytes;
+  std::size_t size = 0;
+
+  bool hasRoom(std::size_t count) const { return size + inWords(count) <= longest; }
+  void add(void const* from, std::size_t count) {
+    std::memcpy(bytes.data() + size, from, count);
+    size += inWords(count);
+  }
+  void add(std::string_view text) {
+    auto const room = longest - size - sizeof(Length);
+    Length const length{static_cast<std::uint32_t>(std::min({text.size(), longestText, room})),
+                        static_cast<std::uint32_t>(text.size())};
+    add(&length, sizeof length);
+    add(text.data(), length.kept);
+  }
+  void add(Pelmo::Argument const& argument) {
+    auto const& type = *argument.type;
+    if (!hasRoom(word + std::max(type.size, sizeof(Length)))) return;
+    add(&argument.type, word);
+    if (type.size > 0) return add(argument.value, type.size);
+    type.view ? add(type.view(argument.value)) : add(type.text(argument.value));
+  }
+};
+
+// --- reading
+
+struct Message {
+  std::uint64_t time;
+  String line;
+};
+
+class Reader {
+ public:
+  Reader(String const& path, std::vector<Message>& to) : path_(path), to_(to) {
+    Header header;
+    get(&header, 1, 0);
+    if (header.kind != Header::ringFile || header.modules > 4096) refuse("this is no ring file");
+    there_.resize(header.modules);
+    get(there_.data(), there_.size(), sizeof header);
+    for (auto const& module : there_) {
+      if (!moduleHere(module)) refuse("another build of the program has written it");
+    }
+    for (level_ = 0; level_ < static_cast<int>(levels); ++level_) read();
+  }
+
+ private:
+  [[noreturn]] void refuse(char const* why) const { throw std::invalid_argument(path_ + ": " + why); }
+
+  template <class T> void get(T* to, std::size_t count, Address place) const {
+    auto const size = static_cast<ssize_t>(count * sizeof(T));
+    if (pread(file_.get(), to, size, static_cast<off_t>(place)) != size) refuse("this is no ring file");
+  }
+
+  Module const* moduleHere(Module const& there) const {
+    auto const same = [&](Module const& module) { return module.build == there.build; };
+    auto const found = std::find_if(here_.modules.begin(), here_.modules.end(), same);
+    return found == here_.modules.end() ? nullptr : &*found;
+  }
+
+  // Where the writer's constant is in this process, and how many bytes follow it there; empty when it is none.
+  std::string_view constant(void const* there) const {
+    auto const at = reinterpret_cast<Address>(there);
+    for (auto const& module : there_) {
+      if (at < module.begin || at >= module.end) continue;
+      auto const here = at - module.begin + moduleHere(module)->begin;
+      for (auto const& [begin, end, build] : here_.constants) {
+        if (here >= begin && here < end) return {reinterpret_cast<char const*>(here), end - here};
+      }
+    }
+    return {};
+  }
+  char const* text(char const* there) const {
+    auto const found = constant(there);
+    return found.find('\0') == String::npos ? "?" : found.data();
+  }
+  Pelmo::ArgumentType const* type(void const* there) const {
+    auto const found = constant(there);
+    if (found.size() < sizeof(Pelmo::ArgumentType) || reinterpret_cast<Address>(found.data()) % word != 0)
+      return nullptr;
+    auto const* const type = reinterpret_cast<Pelmo::ArgumentType const*>(found.data());
+    return type->mark == Pelmo::ArgumentType::marked ? type : nullptr;
+  }
+
+  // The writer may go on meanwhile: what it has overwritten by the end is left out.
+  void read() {
+    auto const place = offsetof(Header, rings) + level_ * sizeof(Ring);
+    Ring before, after;
+    String bytes;
+    int tries = 0;
+    do {
+      get(&before, 1, place);
+      if (before.size == 0) return;
+      if (before.size > size_ || before.size % longest != 0 || ++tries > 1000) refuse("it is damaged");
+      bytes.resize(before.size);
+      get(bytes.data(), bytes.size(), before.place);
+      get(&after, 1, place);
+    } while (after.oldest > before.next);
+    if (before.next - after.oldest > before.size || after.oldest % word != 0) refuse("it is damaged");
+    for (auto at = after.oldest; at < before.next;) {
+      std::uint64_t size = 0;
+      std::memcpy(&size, &bytes[at % before.size], word);
+      if (size < sizeof(Record) || size > longest || size % word != 0 || at + size > before.next)
+        refuse("it is damaged");
+      String bytesOfRecord;
+      for (auto i = at; i < at + size; i += word) bytesOfRecord.append(bytes, i % before.size, word);
+      take(bytesOfRecord);
+      at += size;
+    }
+  }
+
+  void take(std::string_view rest) {
+    auto const record = first<Record>(rest);
+    std::vector<String> values;
+    while (!rest.empty()) values.push_back(value(rest));
+    Pelmo::TraceScope const scope("", record.className ? text(record.className) : nullptr);
+    Pelmo::TraceSite const site{
+        scope, level_, true, text(record.file), static_cast<int>(record.line), text(record.function)};
+    std::vector<Pelmo::Argument> arguments;
+    for (auto const& value : values) arguments.push_back(Pelmo::argument(value));
+    auto const message = Pelmo::format(text(record.text), arguments.data(), arguments.size());
+    to_.push_back({record.time, lineOf(site, record.time, message)});
+  }
+
+  // They take what comes first off the record.
+  std::string_view first(std::string_view& rest, std::size_t count) const {
+    if (inWords(count) > rest.size()) refuse("it is damaged");
+    auto const bytes = rest.substr(0, count);
+    rest.remove_prefix(inWords(count));
+    return bytes;
+  }
+  template <class T> T first(std::string_view& rest) const {
+    T value;
+    std::memcpy(&value, first(rest, sizeof value).data(), sizeof value);
+    return value;
+  }
+  String value(std::string_view& rest) const {
+    auto const* const type = this->type(first<void const*>(rest));
+    if (!type) refuse("it is damaged");
+    if (type->size > 0) {
+      alignas(std::max_align_t) std::array<char, longest> value;
+      std::memcpy(value.data(), first(rest, type->size).data(), type->size);
+      return type->text(value.data());
+    }
+    auto const length = first<Length>(rest);
+    String const text(first(rest, length.kept));
+    return length.kept < length.whole ? text + "..." : text;
+  }
+
+  String const& path_;
+  std::vector<Message>& to_;
+  Pelmo::Descriptor const file_{open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+  std::uint64_t const size_ = lseek(file_.get(), 0, SEEK_END);
+  Loaded const here_ = loaded();
+  std::vector<Module> there_;
+  int level_ = 0;
+};
+
+}  // namespace
+
+TraceHandle::TraceHandle(String const& path, SizeSpec const& sizes) {
+  auto const modules = loaded().modules;
+  Header header{.modules = modules.size()};
+  std::uint64_t end = sizeof header + modules.size() * sizeof(Module);
+  for (std::size_t level = 0; level < levels; ++level) {
+    header.rings[level] = {.place = end, .size = sizes[level] * 1024UL, .oldest = 0, .next = 0};
+    end += header.rings[level].size;
+  }
+  file_ = mapped(path, end);
+  if (!file_) return;
+  std::memcpy(file_ + sizeof header, modules.data(), modules.size() * sizeof(Module));
+  std::memcpy(file_, &header, sizeof header);
+  rings_ = reinterpret_cast<Header*>(file_)->rings.data();
+}
+
+bool TraceHandle::keeps(int level) const {
+  return rings_ && level >= 0 && level < static_cast<int>(levels) && rings_[level].size > 0;
+}
+
+void TraceHandle::write(Pelmo::TraceSite const& site, std::uint64_t time, std::string_view text,
+                        Pelmo::Argument const* arguments, std::size_t count) {
+  Draft draft;
+  draft.size = sizeof(Record);
+  for (auto const* argument = arguments; argument != arguments + count; ++argument) draft.add(*argument);
+  Record const record{draft.size, time, site.file, site.function, site.scope.className, text.data(), site.line};
+  std::memcpy(draft.bytes.data(), &record, sizeof record);
+
+  auto& ring = rings_[site.level];
+  auto* const begin = file_ + ring.place;
+  auto const size = ring.size, next = ring.next;
+  auto oldest = ring.oldest;
+  while (next + draft.size - oldest > size) oldest += reinterpret_cast<Record const*>(begin + oldest % size)->size;
+  std::atomic_ref(ring.oldest).store(oldest, std::memory_order_relaxed);
+  std::atomic_thread_fence(std::memory_order_release);
+  auto const at = next % size, first = std::min(draft.size, size - at);
+  std::memcpy(begin + at, draft.bytes.data(), first);
+  std::memcpy(begin, draft.bytes.data() + first, draft.size - first);
+  std::atomic_ref(ring.next).store(next + draft.size, std::memory_order_release);
+}
+
+std::vector<String> linesOf(std::vector<String> const& paths) {
+  std::vector<Message> messages;
+  for (auto const& path : paths) Reader(path, messages);
+  std::stable_sort(messages.begin(), messages.end(), [](auto const& a, auto const& b) { return a.time < b.time; });
+  std::vector<String> lines;
+  for (auto& message : messages) lines.push_back(std::move(message.line));
+  return lines;
+}
+
+}  // namespace Brisktrace

@@ -1,0 +1,34 @@
+// Lines for a reader that may be slow, stuck or gone, or a disk that is full: whoever writes them never waits.
+//
+// What is not taken at once waits here. When too much waits lines are dropped, until half of it has been taken; then a
+// line says how many there were, and it goes on. A line is written whole or not at all.
+#pragma once
+
+#include "Pelmo/Descriptor.h"
+#include "Pelmo/Pelmo.h"
+
+namespace Pelmo {
+
+class LineOutput {
+ public:
+  // what: "lines", "records". The descriptor is the caller's, and its settings stay as they are.
+  explicit LineOutput(int descriptor, char const* what, std::size_t most = 32 << 20);
+  void add(std::string_view line);  // without its end
+  bool flush();                     // writes what is taken now; true: nothing waits any more
+  void finish();                    // before an end: waits while something is taken, at most a second for more
+
+ private:
+  void tellDropped();
+  bool write();
+
+  Descriptor
+      own_;  // a pipe or terminal is opened once more, since others may share the way in which the given one waits
+  int const descriptor_;
+  char const* const what_;
+  std::size_t const most_;
+  String waiting_;
+  std::size_t written_ = 0;  // of what waits
+  std::size_t dropped_ = 0;
+};
+
+}  // namespace Pelmo

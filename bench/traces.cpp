@@ -17,7 +17,8 @@ String change(char const* mac) {  // a file for ip -batch
   String const path = String("/tmp/") + mac;
   auto* const file = std::fopen(path.c_str(), "we");
   for (unsigned i = 0; i < neighbors; ++i) {
-    std::fprintf(file, "neigh replace 10.%u.%u.%u lladdr %s dev Ethernet1\n", 1 + (i >> 16), i >> 8 & 255, i & 255, mac);
+    std::fprintf(file, "neigh replace 10.%u.%u.%u lladdr %s dev Ethernet1\n", 1 + (i >> 16), i >> 8 & 255, i & 255,
+                 mac);
   }
   std::fclose(file);
   return path;
@@ -32,8 +33,8 @@ double processorTime() {
 double massChange(String const& changes) {
   auto const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/agent");
   services.sharedMemory->clear();
-  auto const vrf = Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, "cell/0/ip/vrf/status/local")
-                       ->vrfIs("default");
+  auto const vrf =
+      Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, "cell/0/ip/vrf/status/local")->vrfIs("default");
   vrf->networkNamespaceIs("default");
   vrf->stateIs(Ip::active);
   auto const mirror = Pelmo::make<KernelMirror>(services);

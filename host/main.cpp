@@ -25,6 +25,7 @@
 #include "Arp/agent/ArpAgent.h"
 #include "Brisktrace/RingFile.h"
 #include "KernelMirror/KernelMirror.h"
+#include "host/Boot.h"
 #include "host/InVain.h"
 #include "host/Records.h"
 
@@ -84,6 +85,7 @@ Host::Host(String const& file) {
   takeTables();
   load(file);
   for (auto const& line : askedInVain(services_.stateDatabase)) std::cerr << file << ": " << line << std::endl;
+  deletePermanentNeighbors(*at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)));
   records_ = Pelmo::make<Records>(&writeState);
   EventMon_Arp::outputIs([this](std::string_view line) { records_->add(line); });
   startAgent();

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "Kuv/Value.h"
 #include "Pelmo/Descriptor.h"
 
 namespace Brisktrace {

@@ -12,6 +12,7 @@
 #include <unordered_map>
 
 #include "Brisktrace/RingFile.h"
+#include "Kuv/Value.h"
 
 // Statics that own memory are never destroyed here: the last traces come from the ends of other statics.
 namespace {

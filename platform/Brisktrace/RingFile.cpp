@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstring>
 #include <ctime>
+#include <set>
 
 #include "Kuv/Value.h"
 #include "Pelmo/Descriptor.h"
@@ -179,11 +180,17 @@ class Reader {
     }
     return {};
   }
-  char const* text(char const* there) const {
-    auto const found = constant(there);
-    return found.find('\0') == String::npos ? "?" : found.data();
+  // A damaged file may name any byte of the constants, also one between two of them. So these do not ask the sanitizer.
+  [[gnu::no_sanitize_address]] char const* text(char const* there) const {
+    static auto& texts = *new std::set<String>;  // their addresses are known for good by who makes lines of them
+    String text;
+    for (char const c : constant(there)) {
+      if (c == 0) return texts.insert(text).first->c_str();
+      text += c;
+    }
+    return "?";
   }
-  Pelmo::ArgumentType const* type(void const* there) const {
+  [[gnu::no_sanitize_address]] Pelmo::ArgumentType const* type(void const* there) const {
     auto const found = constant(there);
     if (found.size() < sizeof(Pelmo::ArgumentType) || reinterpret_cast<Address>(found.data()) % word != 0)
       return nullptr;

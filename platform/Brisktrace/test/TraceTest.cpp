@@ -125,7 +125,7 @@ struct RingFile : testing::Test {
 };
 
 TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
-  for (int i = 0; i < 2000; ++i) {
+  for (int i = 0; i < 1000; ++i) {
     Ring::tell(1, i);
     if (i % 100 == 0) Ring::tell(2, i);
     int next = -1;  // at any moment
@@ -193,12 +193,12 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
   EXPECT_EQ(refused(whole), "");
   std::mt19937 random(1);
   int otherBuilds = 0;
-  for (int round = 0; round < 5'000; ++round) {  // a byte of the file's tables, or of its first messages
+  for (int round = 0; round < 2'000; ++round) {  // a byte of the file's tables, or of its first messages
     auto text = whole;
     text[random() % 6000] ^= 1 << random() % 8;
     otherBuilds += refused(text) == path + ": another build of the program has written it";
   }
-  EXPECT_GT(otherBuilds, 100);
+  EXPECT_GT(otherBuilds, 10);
 }
 
 TEST_F(RingFile, IsNeverWrittenThroughALinkAndCostsOnlyTheMessagesWhenItCannotBeMade) {

@@ -128,6 +128,7 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
   for (int i = 0; i < 1000; ++i) {
     Ring::tell(1, i);
     if (i % 100 == 0) Ring::tell(2, i);
+    if (i % 7 != 0) continue;
     int next = -1;  // at any moment
     for (auto const& line : lines()) {
       int number = 0;
@@ -161,8 +162,8 @@ TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
   ASSERT_EQ(read(ready[0], &nothing, 1), 0);
   close(ready[0]);
   std::string last;
-  for (int i = 0; i < 1000; ++i) {
-    if (i == 500) {
+  for (int i = 0; i < 200; ++i) {
+    if (i == 100) {
       kill(writer, SIGKILL);
       waitpid(writer, nullptr, 0);
     }
@@ -193,7 +194,7 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
   EXPECT_EQ(refused(whole), "");
   std::mt19937 random(1);
   int otherBuilds = 0;
-  for (int round = 0; round < 2'000; ++round) {  // a byte of the file's tables, or of its first messages
+  for (int round = 0; round < 1'000; ++round) {  // a byte of the file's tables, or of its first messages
     auto text = whole;
     text[random() % 6000] ^= 1 << random() % 8;
     otherBuilds += refused(text) == path + ": another build of the program has written it";

@@ -19,7 +19,11 @@ void openRingFiles(String const& name) {
 }
 }  // namespace
 
-Agent::Agent(String const& name) : CAgent(name) {
+Agent::Agent(String const& name) : CAgent(name), mountAgain_(Kuv::activityManager().clock()) {
+  handleArpAgentInitialized();
+}
+
+void Agent::handleArpAgentInitialized() {
   mountsIs();
   agentConfigIs();
   agentRunModeIs();
@@ -52,14 +56,20 @@ void Agent::doInit() {
   openRingFiles(agentName());
   timerWheelIs({Kuv::activityManager().clock(), 100, 256, false, 1024});
   TRACE(1, "Creating Mounts");
-  mounts()->doMount(*this);
+  doMount();
   localEntitiesCreatedIs(true);
-  mounts()->shmemDoMount(getShmemMountGroup());
 }
 
+void Agent::doMount() {
+  mounts()->doMount(*this);
+  mounts()->shmemDoMount(getShmemMountGroup(), getShmemEntityManager());
+}
+
+// The status also speaks of what nobody reads. Who reads something finds out here whether it is there.
 void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityManager> const&) {
-  TRACE(3, "Completed mounts");
-  if (!CHECK(status == Statehub::mountSuccess_) || !mounts()->entify(entityManager(), getShmemEntityManager())) return;
+  TRACE(3, "Completed mounts: {}", status == Statehub::mountSuccess_ ? "all" : "not all");
+  if (!mounts()->entify(entityManager(), getShmemEntityManager()))
+    return mountAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
   auto const& m = *mounts();
   allVrfDirIs({m.allVrfStatusLocal(), m.intfStatusAll(), m.intfStatusLocalAll(), m.kniArpIntfStatus(), m.kniNsIdMap(),
                nsIdReverseMap()});
@@ -76,7 +86,7 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
     input.readyStatus = inputReadyStatusIs();
   }
   inputRootIs(input);
-  arpTableSizeSmIs({m.arpHardwareStatus(), arpTableSizeConst, m.allVrfStatusLocal()});
+  arpTableSizeSmIs({m.arpHardwareStatus(), arpTableSizeConst, m.allVrfStatusLocal(), m.kniNsIdMap()});
   redundancySmIs({redundancyStatus(), agentRunMode()});
   auto const running = arpAgentSm();
   arpAgentSmIs({.agent = this,
@@ -143,6 +153,7 @@ void Agent::buildStandby() {
 
 void Agent::buildActive() {
   TRACE(3, "running as 'active'");
+  agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
   fibReady()->shouldWaitIs(true);
   ipIntfConfigSmIs({m.ipConfig()});
@@ -159,6 +170,15 @@ void Agent::buildActive() {
                      .arpConfig = m.arpConfig(),
                      .clock = Kuv::activityManager().clock()});
 
+  doBootStage();
+  vrfRootSmIs({all});
+  fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
+  root()->handleReadiness(0, true);
+  standbyModeIs(false);
+}
+
+void Agent::doBootStage() {
+  auto const& m = *mounts();
   auto const stages = bootStagesHelperIs({.stageClass = "bootStageClass",
                                           .progress = m.zduBootProgress(),
                                           .config = m.zduBootAgentConfig(),
@@ -166,11 +186,6 @@ void Agent::buildActive() {
   stages->setInstanceCompletionStatusDir(m.zduBootCompletionStatus());
   stages->agentStatusIs(m.zduBootAgentStatus());
   stages->waitForStage("NetworkAgent");
-
-  vrfRootSmIs({all});
-  fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
-  root()->handleReadiness(0, true);
-  standbyModeIs(false);
 }
 
 void Agent::handleVrfReady(VrfName const& vrfName) {

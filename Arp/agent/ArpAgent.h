@@ -38,9 +38,17 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
 
   void handleRedundancyStatus();
   bool isBuilt() const { return arpCommonData() != nullptr; }
-  void initAttachedRouteSm();
   void handleVrfReady(VrfName const& vrfName);  // its routes or a trie of them have come
   void handleStandbyMode();
+
+  // Steps of the build, and of the default VRF's start.
+  void handleArpAgentInitialized();
+  void initAttachedRouteSm();
+  void doBootStage();
+  void doStartFibReadyDependentSms() { root()->doStartFibReadyDependentSms(0); }
+  void initArpManager() { root()->initArpManager(0); }
+  void initArpStandbyManager() { root()->initArpStandbyManager(0); }
+
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const&) override { return kernelNetlinkCallerV4; }
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV6(NamespaceName const&) override { return kernelNetlinkCallerV6; }
 
@@ -92,10 +100,16 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   Ptr<KernelNetlinkCallerV6> const kernelNetlinkCallerV6 = Pelmo::make<KernelNetlinkCallerV6>();
 
  private:
+  void doMount();
   void buildStandby();
   void buildActive();
   VrfShared shared();
 
+  Kuv::Alarm mountAgain_;  // something was missing
+  Kuv::Watch const again_ = mountAgain_.due().watch([this] {
+    doMount();
+    doMountsComplete(entityManager()->getMountGroup(this)->status(), entityManager());
+  });
   Kuv::Watch const standby_ = standbyModeChanged().watch([this] { handleStandbyMode(); });
 };
 

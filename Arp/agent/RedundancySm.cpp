@@ -24,7 +24,7 @@ void RedundancySm::handleRedundancyMode() {
   if (protocol < 3 || (protocol == 3 && mode == 5)) return in.agentRunMode->modeIs(Mode::active);
   if (protocol > 3) return;
   if (!CHECK(mode >= 3, "unexpected redundancy mode {}", mode) || mode != 3) return;
-  if (CHECK(!in.agentRunMode->isActive(), "unsupported transition from active to standby"))
+  if (CHECK(!in.agentRunMode->activeOnce(), "unsupported transition from active to standby"))
     in.agentRunMode->modeIs(Mode::standby);
 }
 

@@ -1,7 +1,9 @@
 // Turns the supervisor's redundancy status into the run mode of the agent.
 //
 //   protocol 0 to 2             the switch has no standby: the agent is active whatever the mode is
-//   protocol 3, stateful        mode 5 makes it active, mode 3 a standby; there is no way back from active to standby
+//   protocol 3, stateful        mode 5 makes it active, mode 3 a standby; there is no way back to standby once the
+//   agent
+//                               has served the switch, but a role that is learned late counts
 //
 // The machine is handed new inputs while it lives, so that the run mode of a running agent stands; only the machine's
 // end makes the mode unknown again.

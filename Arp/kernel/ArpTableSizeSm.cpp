@@ -25,6 +25,9 @@ ArpTableSizeSm::ArpTableSizeSm(Inputs inputs) : in(std::move(inputs)) {
   watch(in.arpHardwareStatus, &Status::ip6NeighborTableSizeChanged, &ArpTableSizeSm::handleIp6NeighborTableSize);
   watch(in.arpHardwareStatus, &Status::neighborDosRateChanged, &ArpTableSizeSm::handleIp6NeighborDosRate);
   watch(in.allVrfStatusLocal, &Ip::AllVrfStatusLocal::vrfChanged, &ArpTableSizeSm::handleVrf);
+  watch(in.kniNsIdMap, &KernelNetInfo::NsIdMap::nsMapChanged, [this](KernelNetInfo::NsEntryKey const& key) {
+    if (in.kniNsIdMap->nsMapHas(key)) limitRoutesIn(key.nsName);
+  });
   handleArpTableSize();
   handleArpDosRate();
   handleIp6NeighborTableSize();
@@ -92,10 +95,12 @@ void ArpTableSizeSm::handleVrfAll() const {
 
 void ArpTableSizeSm::handleNetworkNamespace(VrfName const& vrfName) const {
   auto const status = in.allVrfStatusLocal->vrf(vrfName);
-  if (!status || status->networkNamespace().empty()) return;
-  auto const netNs = status->networkNamespace();
-  Kovkit::writeProcSysInNetNs(routeThreshPath, std::to_string(routeThresh()).c_str(), netNs.c_str());
-  Kovkit::writeProcSysInNetNs(routeMaxPath, std::to_string(routeMax()).c_str(), netNs.c_str());
+  if (status && !status->networkNamespace().empty()) limitRoutesIn(status->networkNamespace());
+}
+
+void ArpTableSizeSm::limitRoutesIn(NamespaceName const& ns) const {
+  Kovkit::writeProcSysInNetNs(routeThreshPath, std::to_string(routeThresh()).c_str(), ns.c_str());
+  Kovkit::writeProcSysInNetNs(routeMaxPath, std::to_string(routeMax()).c_str(), ns.c_str());
 }
 
 void ArpTableSizeSm::handleVrf(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old) {

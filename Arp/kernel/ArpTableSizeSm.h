@@ -9,6 +9,7 @@
 #include "Kuv/StateMachine.h"
 #include "Model/ArpConfig.h"
 #include "Model/Ip.h"
+#include "Model/KernelNetInfo.h"
 
 namespace ArpKernel {
 using namespace Model;
@@ -32,6 +33,7 @@ class ArpTableSizeSm : public Kuv::StateMachine {
     Ptr<Arp::Hardware::Status const> arpHardwareStatus;
     ArpTableSizeConst arpTableSizeConst;
     Ptr<Ip::AllVrfStatusLocal const> allVrfStatusLocal;
+    Ptr<KernelNetInfo::NsIdMap const> kniNsIdMap;  // a namespace may come after its VRF
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit ArpTableSizeSm(Inputs inputs);
@@ -55,6 +57,7 @@ class ArpTableSizeSm : public Kuv::StateMachine {
   };
   Thresholds thresholds(U32 tableSize, U32 dosRate) const;
   static void write(char const* family, Thresholds const& thresholds);
+  void limitRoutesIn(NamespaceName const& ns) const;
   void handleVrf(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);
 };
 

@@ -167,8 +167,8 @@ class ArpActiveManager : public ArpManagerCommon {
   Intfs permanentIntfs(IpGenAddr const& addr) const;         // where it is installed
   void settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable);
   void withdrawStatic(IpGenAddr const& addr, IntfId intfId);
-  void withdraw(IpGenAddr const& addr, IntfId intfId);       // from the table
-  bool installsFirst(IpGenAddr const& addr, IntfId intfId);  // a configured one that has not had its turn yet
+  void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the table
+  bool installsFirst(IpGenAddr const& addr, IntfId intfId);      // a configured one that has not had its turn yet
   void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
   Kuv::Optional<InputConfigEntry> permanentConfig(IpGenAddr const& addr, IntfId intfId) const;
   bool isConfiguredPermanent(IpGenAddr const& addr, IntfId intfId) const;

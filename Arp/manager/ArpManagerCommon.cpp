@@ -239,7 +239,7 @@ void ArpManagerCommon::doArpQuarmCleanup() {
   TRACE(7, "vrf {} deleting all {} entries with vrfId {}", vrfName(), af_ == Kovnet::ipv4() ? "v4" : "v6",
         common.vrfId);
   for (auto const& [key, entry] : quarmEntries().walk()) {
-    if (key.vrfId == common.vrfId) quarmedArpEntryDel(IpGenAddr(key.addr), IntfId(key.intfId));
+    if (key.vrfId == common.vrfId) withdraw(IpGenAddr(key.addr), IntfId(key.intfId));
   }
 }
 

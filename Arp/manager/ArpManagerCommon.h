@@ -50,7 +50,8 @@ class ArpManagerCommon : public Kuv::StateMachine {
   void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);       // looks at one neighbour in the kernel
   void handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId);  // at one whose interface has lost its device
   virtual void updateReviewedOnce() {}                            // all of the kernel's have been looked at
-  void doArpQuarmCleanup();                                       // the VRF goes: so do its published neighbours
+  virtual void withdraw(IpGenAddr const& addr, IntfId intfId) { quarmedArpEntryDel(addr, intfId); }
+  void doArpQuarmCleanup();  // withdraws all neighbours of the VRF
 
   IntfId lookupIntfIdByIfIndex(U32 ifIndex) const;
   Quarm::Found entryInKniArpStatus(IpGenAddr const& addr, U32 ifIndex) const;

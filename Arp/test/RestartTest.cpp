@@ -55,7 +55,7 @@ TEST_F(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
   ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
   EXPECT_EQ(sw.shown().size(), 6u);
   sw.vrfs()->vrf("blue")->stateIs({});
-  EXPECT_EQ(sw.shown().size(), 3u);
+  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3u; }));
 }
 
 TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
@@ -84,6 +84,53 @@ TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   EXPECT_TRUE(sw.agent->agentRunMode()->isActive());
   EXPECT_EQ(sw.left, Lines());
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+}
+
+TEST_F(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+  auto const manager = sw.agent->root()->arpStatusManager();
+  auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue")->arpStatusManager();
+  auto const list = Cell::path("ip/vrf/status/local", 0);
+  auto const exchangeList = [&](Lines const& vrfs) {
+    sw.services.stateDatabase->entityDel(list);
+    for (VrfName const vrf : vrfs) {
+      sw.vrfs()->vrfIs(vrf)->networkNamespaceIs(vrf);
+      sw.vrfs()->vrf(vrf)->stateIs(Ip::active);
+    }
+    sw.runner->mountsComplete(Statehub::mountSuccess_);
+    sw.pass(1);
+  };
+  exchangeList({"default", "blue"});
+  EXPECT_EQ(sw.agent->vrfRootSm()->vrfRoot("blue")->arpStatusManager(), blue);
+  EXPECT_EQ(sw.left, Lines());
+  exchangeList({"default"});
+  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; })) << testing::PrintToString(sw.shown());
+  EXPECT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
+  EXPECT_FALSE(sw.at<InputStatus>("arp/input/status")->vrfHas("blue"));
+  EXPECT_TRUE(sw.agent->reconcileSm()->restartingVrfV4().empty());
+  EXPECT_EQ(sw.agent->root()->arpStatusManager(), manager);
+}
+
+TEST_F(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
+  auto const entry = [&](VrfId vrfId) {
+    sw.table->arpEntryIs({{vrfId, IpAddr("10.0.9.9"), IntfId("Ethernet2")}, EthAddr(mac2), false, 1});
+  };
+  sw.vrfIds->vrfIs({502, "blue"});   // formerly
+  sw.vrfIds->vrfIs({503, "later"});  // not yet there
+  for (VrfId const vrfId : {501, 502, 503}) entry(vrfId);
+  auto const agent = Pelmo::make<Agent>();
+  Lines told;
+  auto const watch = agent->attHostV4DelDispatcher()->dispatchChanged().watch(
+      [&told, &host = agent->attHostV4DelDispatcher()->attHost] {
+        told.push_back(Kuv::format("{} {}", host.vrfId, host.prefix));
+      });
+  sw.start(agent);
+  auto wanted = neighbors({"2", "3"});
+  wanted.push_back("later 10.0.9.9 Ethernet2 " + mac2 + " learned");
+  ASSERT_TRUE(sw.shows(wanted));
+  std::sort(told.begin(), told.end());
+  EXPECT_EQ(told, (Lines{"501 0.0.0.0/255", "502 0.0.0.0/255"}));
 }
 
 TEST_F(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {

@@ -112,11 +112,12 @@ TEST_F(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
       status->stateIs({});
       ASSERT_TRUE(shows({}));
       status->stateIs(Ip::active);
+      for (int turn = 0; !pending() && turn < 1000; ++turn) Kuv::activityManager().turn(0);
       EXPECT_EQ(pending(), 2u);
     }
     sw.vrfDel("blue");
     ASSERT_TRUE(shows({}));
-    EXPECT_EQ(pending(), 0u);
+    EXPECT_TRUE(sw.comes([&] { return pending() == 0; }));
     ASSERT_TRUE(endsBlue());
     sw.vrfIs("blue");
     fill("blue");
@@ -161,6 +162,28 @@ TEST_F(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
   EXPECT_EQ(sw.left, Lines());
 }
 
+TEST_F(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsHaveComeAndGone) {
+  sw.start();
+  std::vector<std::ptrdiff_t> lines;
+  for (VrfName const vrf : {"green", "white", "black"}) {
+    sw.vrfIs(vrf);
+    sw.port(vrf, "Ethernet4", "10.0.4.1/24 2001:db8:4::1/64");
+    sw.learn(vrf, "10.0.4.2", "Ethernet4", mac2);
+    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 9; }));
+    sw.vrfDel(vrf);
+    ASSERT_TRUE(shows(all("blue")));
+    sw.namespaces.erase(vrf);
+    ASSERT_TRUE(sw.comes([&] { return sw.in("hosts").ip("-br link show").find("toEthernet4") == String::npos; }));
+    sw.at<Ip::Config>("ip/config")->ipIntfConfig(IntfId("Ethernet4"))->l3ConfigDel();
+    ::Agent::agentCommandRequestDirSm()->run("dumpState", "");
+    sw.pass(60);
+    auto const dump = ::Agent::agentCommandRequestDirSm()->run("dumpState", "");
+    EXPECT_EQ(dump.find(vrf), String::npos);
+    lines.push_back(std::count(dump.begin(), dump.end(), '\n'));
+  }
+  EXPECT_EQ(lines.back(), lines.front());
+}
+
 TEST_F(Vrfs, BadNamesHarmNobody) {
   names()->vrfNameToIdIs(String(101, 'x'), 9);
   U32 vrfId = 20;
@@ -175,23 +198,25 @@ TEST_F(Vrfs, BadNamesHarmNobody) {
   ASSERT_TRUE(shows(all("blue")));
   EXPECT_FALSE(sw.agent->vrfRootSm()->vrfRootHas("not named yet"));
   sw.vrfs()->vrf("not named yet")->networkNamespaceIs("green");
-  EXPECT_TRUE(sw.agent->vrfRootSm()->vrfRootHas("not named yet"));
+  EXPECT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm()->vrfRootHas("not named yet"); }));
 }
 
 TEST_F(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
   struct Failing : Agent {
-    std::map<NamespaceName, int> failures{{"default", 2}, {"blue", 2}};
+    bool fails = true;
     Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) override {
-      if (failures[ns]-- > 0) throw std::runtime_error("no caller");
+      if (fails && ns != "red") throw std::runtime_error("no caller");
       return Agent::getKernelNetlinkCallerV4(ns);
     }
   };
   sw.fibReadyIs("blue", false);
-  sw.start(Pelmo::make<Failing>());
+  auto const agent = Pelmo::make<Failing>();
+  sw.start(agent);
   ASSERT_TRUE(shows(learned("blue")));
   sw.fibReadyIs("blue", true);
   ASSERT_TRUE(sw.comes([&] { return blue()->arpIp6StatusManager(); }));
   EXPECT_FALSE(blue()->arpStatusManager());
+  agent->fails = false;
   sw.pass(10);
   EXPECT_TRUE(shows(all("blue")));
   EXPECT_TRUE(sw.agent->root()->arpStatusManager());

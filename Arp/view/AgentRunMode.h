@@ -18,6 +18,7 @@ namespace Arp {
 struct AgentRunMode : Kuv::Entity {
   enum class Mode : std::uint8_t { unknown, standby, active };
   KUV_ATTRIBUTE(Mode, mode)
+  KUV_ATTRIBUTE(bool, activeOnce)  // the switch has been served: there is no way back to standby
   bool isUnknown() const { return mode() == Mode::unknown; }
   bool isStandby() const { return mode() == Mode::standby; }
   bool isActive() const { return mode() == Mode::active; }

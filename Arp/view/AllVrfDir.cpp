@@ -4,10 +4,15 @@
 
 namespace Arp {
 
-AllVrfDir::AllVrfDir(Inputs inputs) : in(std::move(inputs)) {
+AllVrfDir::AllVrfDir(Inputs inputs) {
+  inputsIs(std::move(inputs));
+  initializedIs(true);
+}
+
+void AllVrfDir::inputsIs(Inputs inputs) {
+  in = std::move(inputs);
   intfStatusManagerRootIs({.allIntfStatusDir = in.allIntfStatusDir, .allIntfStatusLocalDir = in.allIntfStatusLocalDir});
   arpIntfStatusManagerRootIs({.kniArpStatus = in.kniArpStatus});
-  initializedIs(true);
 }
 
 Kovnet::NamespaceName AllVrfDir::namespaceOf(L3::VrfName const& vrfName) const {

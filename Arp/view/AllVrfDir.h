@@ -26,6 +26,7 @@ class AllVrfDir : public Kuv::Entity {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit AllVrfDir(Inputs inputs);
+  void inputsIs(Inputs inputs);  // every VRF registers again
 
   // "default" is the agent's own namespace. The status of any other VRF must name one, else the VRF is not registered.
   void doVrfAdd(L3::VrfName const& vrfName, Kuv::Ptr<KernelNetInfo::Status const> const& kniStatus,

@@ -39,10 +39,10 @@ template <class T> void IpIntfViewSm<T>::sortIntf(IntfId const& id) {
   auto const intf = intfs().get(id);
   auto const l3 = intf ? T::l3(*intf) : nullptr;
   auto const now = l3 ? l3->vrf() : VrfName(), old = intfIdVrf(id);
-  if (intf && now.empty()) return;
+  if (intf && now.empty() && !isDropped(old)) return;
 
   if (auto const view = views().get(old); view && now != old) ((*view).*T::shown).del(id);
-  if (intf) {
+  if (!now.empty()) {
     TRACE(8, "adding {} to vrf {} ( old vrf {} )", id, now, old);
     intfIdVrfIs(id, now);
     ((*views().is(now, {})).*T::shown).set(id, intf);
@@ -51,7 +51,7 @@ template <class T> void IpIntfViewSm<T>::sortIntf(IntfId const& id) {
     intfIdVrfDel(id);
   }
   handleMove(id, old, now);
-  if (!intf) completeDrop(old);
+  if (now != old) completeDrop(old);
 }
 
 template <class T> L3::VrfName const& IpIntfViewSm<T>::ask(VrfName const& vrf) {
@@ -67,7 +67,9 @@ template <class T> void IpIntfViewSm<T>::drop(VrfName const& vrf) {
   if (!views().has(vrf)) return;
   if (!isEmpty(vrf)) {
     TRACE(8, "adding vrf {} to delList", vrf);
-    return delListIs(vrf);
+    delListIs(vrf);
+    for (auto const& [id, intf] : ((*views().get(vrf)).*T::shown).walk()) sortIntf(id);  // some may be in no VRF by now
+    return;
   }
   TRACE(8, "deleting vrf {}", vrf);
   viewsDel(vrf);
@@ -75,7 +77,7 @@ template <class T> void IpIntfViewSm<T>::drop(VrfName const& vrf) {
 }
 
 template <class T> void IpIntfViewSm<T>::completeDrop(VrfName const& vrf) {
-  if (delListHas(vrf) && !askedForHas(vrf) && isEmpty(vrf)) drop(vrf);
+  if (isDropped(vrf) && isEmpty(vrf)) drop(vrf);
 }
 
 template <class T> bool IpIntfViewSm<T>::isEmpty(VrfName const& vrf) {
@@ -133,7 +135,7 @@ void Ip6IntfStatusSm::updateIntfRAStatusVrf(IntfId const& id, VrfName const& old
 
 bool Ip6IntfStatusSm::isEmpty(VrfName const& vrf) {
   auto const advertised = arpRAStatus(vrf);
-  return IpIntfViewSm::isEmpty(vrf) && advertised && advertised->intfStatus().empty();
+  return IpIntfViewSm::isEmpty(vrf) && (!advertised || advertised->intfStatus().empty());
 }
 
 void Ip6IntfStatusSm::viewsDel(VrfName const& vrf) {

@@ -4,7 +4,8 @@
 // entry refers to the interface's L3 entity, and that one names the VRF. So there are three machines of one shape with
 // one step, "sort this interface": it compares what the switch has now with where the interface stood, and nothing else
 // changes what a view holds. It is taken for every interface at the start, and again when its entry, the entry's L3
-// entity or that one's VRF name changes. An interface that no longer names a VRF stays where it was.
+// entity or that one's VRF name changes. An interface that no longer names a VRF stays where it was, as long as
+// that VRF is there.
 //
 // Router advertisements name no VRF. They stand beside the IPv6 status of their interface, or nowhere.
 //
@@ -55,6 +56,7 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
   VrfName const& ask(VrfName const& vrf);  // gives it back
   void drop(VrfName const& vrf);
   void completeDrop(VrfName const& vrf);
+  bool isDropped(VrfName const& vrf) const { return delListHas(vrf) && !askedForHas(vrf); }
 
   // The IPv6 machine has a second view of each VRF.
   virtual void handleMove(IntfId const&, VrfName const& /*old*/, VrfName const& /*now*/) {}

@@ -165,19 +165,23 @@ void Mounts::doMount(AgentBase::CAgent& agent) const {
   group->doClose(false, "", 0);
 }
 
-void Mounts::shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group) const {
+void Mounts::shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group,
+                          Ptr<KuvSharedMem::EntityManager const> const& tables) {
   TRACE(8, "");
-  auto const mount = [&](SharedTable const& table) {
-    group->doMount(table.mount.path, table.mount.type(), table.info);
+  auto const mount = [&](String const& path, String const& type, KuvSharedMem::MountInfo const& info) {
+    if (mounted_.contains(path)) return;
+    group->doMount(path, type, info);
+    auto const table = tables->getEntity(path);
+    if (table && (!info.write || table->writable())) mounted_.insert(path);
   };
-  for (auto const& table : neighborAndRouteTables()) mount(table);
+  for (auto const& table : neighborAndRouteTables()) mount(table.mount.path, table.mount.type(), table.info);
   forEach<Client>(clients, [&](Client client) {
-    group->doMount(proactiveArpClientPath(client), Kuv::typeName<ProactiveArp::ClientConfig>(), {});
+    mount(proactiveArpClientPath(client), Kuv::typeName<ProactiveArp::ClientConfig>(), {});
   });
   forEach<OpIntfIdClient>(opIntfIdClients, [&](OpIntfIdClient client) {
-    group->doMount(proactiveArpOpIntfIdClientPath(client), Kuv::typeName<ProactiveArp::OpIntfIdClientConfig>(), {});
+    mount(proactiveArpOpIntfIdClientPath(client), Kuv::typeName<ProactiveArp::OpIntfIdClientConfig>(), {});
   });
-  for (auto const& table : otherTables()) mount(table);
+  for (auto const& table : otherTables()) mount(table.mount.path, table.mount.type(), table.info);
   group->doClose();
 }
 

@@ -4,8 +4,9 @@
 // One table (Mounts.cpp) says for each of them the path, and the attribute below that holds it; the agent mounts in its
 // order. When the mounts are complete, entify() looks everything up, and again at each later completion: an entity that
 // was exchanged meanwhile takes the old one's place; one that is missing, or of another type, is traced and leaves
-// things as they were. `exchanges` counts what was found changed, so who depends on any of this can depend on that. The
-// tables of a single VRF are in Arp/vrf/VrfMounts.h.
+// things as they were. What cannot be mounted may come later: mounting again takes up what is missing. `exchanges`
+// counts what was found changed, so who depends on any of this can depend on that. The tables of a single VRF are in
+// Arp/vrf/VrfMounts.h.
 #pragma once
 
 #include "AgentBase/AgentBase.h"
@@ -27,7 +28,7 @@ class Mounts : public Kuv::Entity {
  public:
   Mounts();
   void doMount(AgentBase::CAgent& agent) const;
-  void shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group) const;
+  void shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group, Ptr<KuvSharedMem::EntityManager const> const& tables);
   // False: something is missing.
   bool entify(Ptr<Statehub::EntityManager> const& database, Ptr<KuvSharedMem::EntityManager> const& tables);
   KUV_ATTRIBUTE(U32, exchanges)
@@ -103,6 +104,9 @@ class Mounts : public Kuv::Entity {
   KUV_ATTRIBUTE(Ptr<Vrf::VrfIdMap::Status const>, vrfIdMap)
   KUV_ATTRIBUTE(Ptr<Vrf::VrfIdMap::NameToIdMapWrapper>, vrfNameToIdMapWrapper)
   KUV_ATTRIBUTE(Ptr<Routing::VrfPrioritizationConfigAll const>, vrfPrioritizationConfigAll)
+
+ private:
+  std::set<String> mounted_;  // of the tables
 };
 
 }  // namespace Arp

@@ -9,75 +9,60 @@ bool ManagerContext::shouldCleanupVrf() const {
 }
 
 void ManagerContext::handleDestruction() {
-  if (shouldCleanupVrf()) {
-    doArpQuarmCleanup();
-  } else {
-    TRACE(8, "not cleaning up arp quarm for vrf {}", in.vrf.vrfName);
-  }
+  if (!leaving()) TRACE(8, "not cleaning up arp quarm for vrf {}", in.vrf.vrfName);
   VrfManagers::handleDestruction();
 }
 
-ArpCommonDataSm::ArpCommonDataSm(Inputs inputs)
-    : VrfFollower({inputs.shared.mounts->allVrfStatusLocal(), inputs.shared.mounts->vrfNameToIdMapWrapper(),
-                   inputs.shared.mounts->kniNsIdMap()}),
-      in(std::move(inputs)),
-      shared_(in.shared) {
+ArpCommonDataSm::ArpCommonDataSm(Inputs inputs) : VrfFollower(std::move(inputs)) {
   TRACE(8, "");
   arpStatusIs();
   arpVrfStatusDirIs();
-  shared_.allVrfDir = allVrfDirIs(in.shared.allVrfDir->in);
-  initArpManager();
-  watch(in.shared.mounts->arpInputStatus(), &Arp::InputStatus::vrfChanged, &ArpCommonDataSm::handleVrfNameMap);
   follow();
 }
 
-void ArpCommonDataSm::handleVrf(VrfName const& vrfName) {
-  TRACE(8, "vrf {}", vrfName);
-  bool const there = vrfNow(vrfName).active && in.shared.mounts->arpInputStatus()->vrfHas(vrfName);
-  there ? handleVrfCreate(vrfName) : handleVrfDel(vrfName);
+void ArpCommonDataSm::follow() {
+  shared_ = in.shared;
+  shared_.allVrfDir = allVrfDirIs(in.shared.allVrfDir->in);
+  initArpManager();
+  unwatch(arpInputStatus_);
+  arpInputStatus_ = in.shared.mounts->arpInputStatus();
+  watch(arpInputStatus_, &Arp::InputStatus::vrfChanged, &ArpCommonDataSm::handleVrfNameMap);
+  VrfFollower::follow();
+}
+
+Arp::VrfFollower::VrfNow ArpCommonDataSm::vrfNow(VrfName const& vrfName) const {
+  auto now = VrfFollower::vrfNow(vrfName);
+  now.active &= arpInputStatus_->vrfHas(vrfName);
+  return now;
 }
 
 void ArpCommonDataSm::handleVrfCreate(VrfName const& vrfName) {
-  auto const now = vrfNow(vrfName);
-  if (auto const context = managerPerVrf(vrfName)) {
-    if (now.is(*context)) return;
-    TRACE(8, "cleanup vrf {} using vrfId {} as a new vrfId {} has been learned", vrfName, context->in.vrf.vrfId,
-          now.vrfId);
-    handleVrfDel(vrfName);
-  }
-  if (!now.nsId) return TRACE(8, "wait for nsid for ns {}", now.ns);
-  if (now.vrfId == VrfId()) return TRACE(8, "wait for vrfId for vrf {}", vrfName);
-  TRACE(8, "vrf {} is active with ns {} and vrfId {}", vrfName, now.ns, now.vrfId);
+  if (auto const now = vrfNow(vrfName); !now.nsId) return TRACE(8, "wait for nsid for ns {}", now.ns);
   managerForVrfIs(vrfName);
 }
 
 void ArpCommonDataSm::handleVrfDel(VrfName const& vrfName) {
   TRACE(8, "vrf {}", vrfName);
-  auto const context = managerPerVrf(vrfName);
+  auto const context = managerPerVrfDel(vrfName);
   if (!context) return;
-  if (!context->shouldCleanupVrf()) context->doArpQuarmCleanup();  // it lives on, but not under this id
-  managerPerVrfDel(vrfName);
   vrfOfId_.erase(context->in.vrf.vrfId);
   arpVrfStatusDir()->vrfStatusDel(vrfName);
 }
 
 void ArpCommonDataSm::initArpManager() {
   TRACE(8, "vrf {}", VrfName("default"));
-  start({"default", NamespaceName::defaultNamespace(), VrfId(0)}, 0);
+  managerPerVrfIs("default", {{"default", NamespaceName::defaultNamespace(), VrfId(0)}, shared_})
+      ->initArpStandbyManager(0);
 }
 
 void ArpCommonDataSm::managerForVrfIs(VrfName const& vrfName) {
   auto const now = vrfNow(vrfName);
-  TRACE(8, "Instantiating Arp*Manager for vrf {} vrfId {}", vrfName, now.vrfId);
+  auto const before = managerPerVrf(vrfName);
+  Arp::VrfManagers::Vrf const vrf = before ? before->in.vrf : Arp::VrfManagers::Vrf{vrfName, now.ns, now.vrfId};
+  TRACE(8, "Instantiating Arp*Manager for vrf {} vrfId {}", vrfName, vrf.vrfId);
   arpVrfStatusDir()->vrfStatusIs(vrfName);
-  start({vrfName, now.ns, now.vrfId}, now.nsId);
-}
-
-void ArpCommonDataSm::start(Arp::VrfManagers::Vrf const& vrf, U32 nsId) {
-  endVrfOfId(vrf.vrfId);
-  auto const context = managerPerVrfIs(vrf.vrfName, {vrf, shared_});
-  vrfOfId_[vrf.vrfId] = vrf.vrfName;
-  context->initArpStandbyManager(nsId);
+  vrfOfId_[vrf.vrfId] = vrfName;
+  managerPerVrfIs(vrfName, {vrf, shared_})->initArpStandbyManager(now.nsId);
 }
 
 }  // namespace ArpCommonData

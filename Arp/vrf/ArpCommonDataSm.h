@@ -25,14 +25,9 @@ class ManagerContext : public Arp::VrfManagers {
 
 class ArpCommonDataSm : public Arp::VrfFollower {
  public:
-  struct Inputs {
-    Arp::VrfShared shared;
-    bool operator==(Inputs const&) const = default;
-  } const in;
   explicit ArpCommonDataSm(Inputs inputs);
 
-  void handleVrf(VrfName const& vrfName) override;
-  void handleVrfCreate(VrfName const& vrfName);
+  void handleVrfCreate(VrfName const& vrfName) override;
   void handleVrfDel(VrfName const& vrfName) override;
   void initArpManager();  // the default VRF's
   void managerForVrfIs(VrfName const& vrfName);
@@ -43,7 +38,10 @@ class ArpCommonDataSm : public Arp::VrfFollower {
   KUV_CHILDREN(VrfName, ManagerContext, managerPerVrf)
 
  private:
-  void start(Arp::VrfManagers::Vrf const& vrf, U32 nsId);
+  void follow() override;
+  VrfNow vrfNow(VrfName const& vrfName) const override;
+  Ptr<Arp::VrfManagers> served(VrfName const& vrfName) override { return managerPerVrf(vrfName); }
+  Ptr<Arp::InputStatus const> arpInputStatus_;
   Arp::VrfShared shared_;  // with this machine's own directory
 };
 

@@ -15,9 +15,7 @@ VrfRoot::VrfRoot(Inputs inputs) : VrfManagers(std::move(inputs)), tryAgain_(in.s
 }
 
 void VrfRoot::inputsIs(Inputs inputs) {
-  REQUIRE(inputs.vrf == in.vrf, "vrf {} is given another one's inputs", in.vrf.vrfName);
-  in = std::move(inputs);
-  enterDirectories();
+  VrfManagers::inputsIs(std::move(inputs));
   handleShared();
 }
 
@@ -112,6 +110,12 @@ void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
 void VrfRoot::handleNamespaceGone() {
   TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", in.vrf.vrfName, in.vrf.ns);
   tryAgain_.timeMinIs(Kuv::never);
+  netlinkSocket()->close();
+}
+
+// Its neighbours leave the table next. Features would count them down, or ask for them anew.
+void VrfRoot::handleLeaving() {
+  endFeatures();
   netlinkSocket()->close();
 }
 

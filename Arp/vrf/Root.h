@@ -25,7 +25,7 @@ namespace Arp {
 class VrfRoot : public VrfManagers {
  public:
   explicit VrfRoot(Inputs inputs);
-  void inputsIs(Inputs inputs);  // of the same VRF, from another build
+  void inputsIs(Inputs inputs);
 
   // Its namespace has this id. mirror: standby managers may be made now.
   void handleReadiness(U32 nsId, bool mirror);
@@ -42,8 +42,6 @@ class VrfRoot : public VrfManagers {
       handleFailure(name, failure);
     }
   }
-  // Before the VRF's neighbours leave the table, since features would count them down or ask for them anew.
-  void endFeatures();
 
   KUV_CHILD(NetlinkSocket, netlinkSocket)  // in the VRF's namespace
   KUV_CHILD(DispatchQuarmArpEntry, refreshDispatcher)
@@ -54,7 +52,9 @@ class VrfRoot : public VrfManagers {
   KUV_CHILD(TrieContext, trieContext)
 
  private:
+  void handleLeaving() override;
   void handleDestruction() override;
+  void endFeatures();
   void handleShared();
   void handleFailure(char const* name, std::exception const& failure);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);

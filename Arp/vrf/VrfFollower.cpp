@@ -10,25 +10,52 @@ bool isNamespaceName(NamespaceName const& ns) {
 }
 }  // namespace
 
-VrfFollower::VrfFollower(Sources sources) : sources_(std::move(sources)), lookAgain_(Kuv::activityManager().clock()) {
-  watch(&lookAgain_, &Kuv::Alarm::due, [this] {
+// ---- what makes up a VRF
+
+VrfFollower::VrfFollower(Inputs inputs) : in(std::move(inputs)), tryAgain_(in.shared.clock) {
+  vrfTaskIs({in.shared.taskScheduler, 3, "vrfTask"});
+  watch(vrfTask(), &Kovkit::Task::taskRun,
+        [this] { vrfsToLookAtDrain(vrfTask(), [this](VrfName const& vrfName) { process(vrfName); }); });
+  watch(&tryAgain_, &Kuv::Alarm::due, [this] {
     for (auto const& vrfName : std::exchange(failed_, {})) lookAt(vrfName);
   });
 }
 
+void VrfFollower::inputsIs(Inputs inputs) {
+  unfollow();
+  in = std::move(inputs);
+  follow();
+}
+
+void VrfFollower::unfollow() {
+  for (auto const& [vrfName, status] : statuses_->vrf()) unwatch(status);
+  unwatch(statuses_);
+  unwatch(names_->nameToIdMap());
+  unwatch(names_);
+  unwatch(namespaces_);
+}
+
 void VrfFollower::follow() {
-  auto const& [statuses, names, namespaces] = sources_;
-  watch(statuses, &Ip::AllVrfStatusLocal::vrfChanged, &VrfFollower::handleVrfStatus);
-  watch(names, &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged, &VrfFollower::handleNameToIdMap);
-  watch(namespaces, &KernelNetInfo::NsIdMap::nsMapChanged, &VrfFollower::handleNsIdMap);
-  if (names)
-    watch(names->nameToIdMap(), &Vrf::VrfIdMap::NameToIdMap::vrfNameToIdChanged, &VrfFollower::handleVrfNameMap);
-  for (auto const& [vrfName, status] : statuses->vrf()) handleVrfStatus(vrfName, nullptr);
+  auto const& mounts = *in.shared.mounts;
+  statuses_ = mounts.allVrfStatusLocal();
+  names_ = mounts.vrfNameToIdMapWrapper();
+  namespaces_ = mounts.kniNsIdMap();
+  watch(statuses_, &Ip::AllVrfStatusLocal::vrfChanged, &VrfFollower::handleVrfStatus);
+  watch(names_, &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged, &VrfFollower::handleNameToIdMap);
+  watch(names_->nameToIdMap(), &Vrf::VrfIdMap::NameToIdMap::vrfNameToIdChanged, &VrfFollower::handleVrfNameMap);
+  watch(namespaces_, &KernelNetInfo::NsIdMap::nsMapChanged, &VrfFollower::handleNsIdMap);
+
+  vrfsOfNs_.clear();
+  for (auto const& [key, ns] : namespaces_->nsMap()) handleNsIdMap(key);
+  for (auto const& [vrfName, status] : statuses_->vrf()) handleVrfStatus(vrfName, nullptr);
+  for (auto const& [vrfId, vrfName] : vrfOfId_) lookAt(vrfName);
+  cleanup4Del({});
+  cleanup6Del({});
+  beginCleanup({});
 }
 
 VrfFollower::VrfNow VrfFollower::vrfNow(VrfName const& vrfName) const {
-  auto const& [statuses, names, namespaces] = sources_;
-  auto const status = statuses->vrf(vrfName);
+  auto const status = statuses_->vrf(vrfName);
   if (!status || status->state() != Ip::active) return {};
   VrfNow now{.ns = status->networkNamespace()};
   if (!isNamespaceName(now.ns)) {
@@ -36,13 +63,13 @@ VrfFollower::VrfNow VrfFollower::vrfNow(VrfName const& vrfName) const {
     return {};
   }
   now.active = true;
-  auto const ids = names ? names->nameToIdMap() : nullptr;
+  auto const ids = names_->nameToIdMap();
   if (ids && ids->vrfNameToIdHas(vrfName)) now.vrfId = ids->vrfNameToId(vrfName);
   if (now.vrfId == VrfId(0)) {
     TRACE(1, "vrf {} has the default VRF's id", vrfName);
     now.vrfId = {};
   }
-  if (namespaces) now.nsId = namespaces->nsMap({now.ns}).nsId;
+  now.nsId = namespaces_->nsMap({now.ns}).nsId;
   return now;
 }
 
@@ -52,30 +79,9 @@ bool VrfFollower::VrfNow::is(VrfManagers const& managers) const {
   return ns == itsNs && (vrfId == VrfId() || vrfId == itsId) && (nsId == 0 || !itsNsId || nsId == itsNsId);
 }
 
-void VrfFollower::endVrfOfId(VrfId vrfId) {
-  auto const holder = vrfOfId_.find(vrfId);
-  if (holder == vrfOfId_.end()) return;
-  auto const vrfName = holder->second;
-  TRACE(3, "vrfId {} passes on from vrf {}", vrfId, vrfName);
-  handleVrfDel(vrfName);
-}
-
-void VrfFollower::lookAt(VrfName const& vrfName) {
-  TRACE(8, "for vrf {}", vrfName);
-  if (vrfName == "default" || vrfName.empty()) return;
-  try {
-    handleVrf(vrfName);
-  } catch (std::exception const& failure) {
-    TRACE(0, "vrf {} cannot be served: {}", vrfName, failure.what());
-    handleVrfDel(vrfName);
-    failed_.insert(vrfName);
-    lookAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
-  }
-}
-
 void VrfFollower::handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old) {
   unwatch(old);
-  auto const status = sources_.allVrfStatusLocal->vrf(vrfName);
+  auto const status = statuses_->vrf(vrfName);
   if (old) vrfsOfNs_.erase({old->networkNamespace(), vrfName});
   if (status) vrfsOfNs_.emplace(status->networkNamespace(), vrfName);
   watch(status, &Ip::VrfStatusLocal::stateChanged, [this, vrfName] { lookAt(vrfName); });
@@ -86,13 +92,13 @@ void VrfFollower::handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal
 
 void VrfFollower::handleNetworkNamespace(VrfName const& vrfName, NamespaceName const& old) {
   vrfsOfNs_.erase({old, vrfName});
-  vrfsOfNs_.emplace(sources_.allVrfStatusLocal->vrf(vrfName)->networkNamespace(), vrfName);
+  vrfsOfNs_.emplace(statuses_->vrf(vrfName)->networkNamespace(), vrfName);
   lookAt(vrfName);
 }
 
 void VrfFollower::handleNameToIdMap(Ptr<Vrf::VrfIdMap::NameToIdMap> const& old) {
   unwatch(old);
-  auto const map = sources_.vrfNameToIdMapWrapper->nameToIdMap();
+  auto const map = names_->nameToIdMap();
   if (!map) return;
   watch(map, &Vrf::VrfIdMap::NameToIdMap::vrfNameToIdChanged, &VrfFollower::handleVrfNameMap);
   for (auto const& [name, vrfId] : map->vrfNameToId()) handleVrfNameMap(name);
@@ -105,10 +111,108 @@ void VrfFollower::handleVrfNameMap(String const& name) {
 
 void VrfFollower::handleNsIdMap(KernelNetInfo::NsEntryKey const& key) {
   TRACE(8, "for namespace {}", key.nsName);
-  std::vector<VrfName> vrfs;
   for (auto at = vrfsOfNs_.lower_bound({key.nsName, {}}); at != vrfsOfNs_.end() && at->first == key.nsName; ++at)
-    vrfs.push_back(at->second);
-  for (auto const& vrfName : vrfs) lookAt(vrfName);
+    lookAt(at->second);
+}
+
+// ---- what follows from it
+
+void VrfFollower::lookAt(VrfName const& vrfName) {
+  if (vrfName == "default" || vrfName.empty()) return;
+  vrfsToLookAtIs(vrfName);
+  vrfTask()->scheduleTask();
+}
+
+void VrfFollower::process(VrfName const& vrfName) try {
+  TRACE(8, "for vrf {}", vrfName);
+  handleVrf(vrfName);
+} catch (std::exception const& failure) {
+  TRACE(0, "vrf {} cannot be served: {}", vrfName, failure.what());
+  handleVrfDel(vrfName);
+  failed_.insert(vrfName);
+  tryAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
+}
+
+void VrfFollower::handleVrf(VrfName const& vrfName) {
+  auto const now = vrfNow(vrfName);
+  if (auto const vrf = served(vrfName)) {
+    if (!vrf->leaving()) return now.active && now.is(*vrf) ? handleVrfCreate(vrfName) : leave(*vrf);
+    if (cleanup4Has(vrf->in.vrf.vrfId) || cleanup6Has(vrf->in.vrf.vrfId)) return;
+    handleVrfDel(vrfName);
+    for (auto const& other : std::exchange(waiting_, {})) lookAt(other);
+  }
+  if (!now.active) return handleVrfGone(vrfName);
+  if (now.vrfId == VrfId()) return TRACE(8, "vrfNameToId map not yet ready for vrf {}", vrfName);
+  if (isIdFree(now.vrfId, vrfName)) handleVrfCreate(vrfName);
+}
+
+// Who holds an id that is no longer his may not have been looked at yet.
+bool VrfFollower::isIdFree(VrfId vrfId, VrfName const& vrfName) {
+  auto const holder = vrfOfId_.find(vrfId);
+  if (holder == vrfOfId_.end()) return true;
+  TRACE(3, "vrf {} waits for the vrfId {} of vrf {}", vrfName, vrfId, holder->second);
+  waiting_.insert(vrfName);
+  if (vrfNow(holder->second).vrfId != vrfId) leave(*served(holder->second));
+  return false;
+}
+
+// ---- what leaves the neighbour table
+
+void VrfFollower::leave(VrfManagers& vrf) {
+  if (vrf.leaving()) return;
+  TRACE(7, "the neighbors of vrf {} with vrfId {} leave", vrf.in.vrf.vrfName, vrf.in.vrf.vrfId);
+  vrf.leave();
+  beginCleanup(vrf.in.vrf.vrfId);
+}
+
+void VrfFollower::beginCleanup(VrfId vrfId) {
+  auto const arpQuarm = in.shared.mounts->arpQuarm();
+  cleanup4Is(vrfId, {this, vrfId, Kovnet::ipv4(), arpQuarm, in.shared.clock});
+  cleanup6Is(vrfId, {this, vrfId, Kovnet::ipv6(), arpQuarm, in.shared.clock});
+}
+
+void VrfFollower::handleCleanup(VrfId vrfId, AddressFamily af) {
+  af == Kovnet::ipv4() ? cleanup4Del(vrfId) : cleanup6Del(vrfId);
+  auto const holder = vrfOfId_.find(vrfId);
+  if (holder != vrfOfId_.end()) lookAt(holder->second);
+}
+
+void VrfFollower::withdrawIfDead(Table::ArpKey const& key) {
+  auto const holder = vrfOfId_.find(key.vrfId);
+  auto const vrf = holder == vrfOfId_.end() ? nullptr : served(holder->second);
+  if (vrf ? !vrf->leaving() : !isDead(key.vrfId)) return;
+  if (auto const manager = vrf ? vrf->manager(key.addr.af()) : nullptr) return manager->withdraw(key.addr, key.intfId);
+  auto& arpQuarm = *in.shared.mounts->arpQuarm();
+  bool const v4 = key.addr.isV4();
+  (v4 ? arpQuarm.arpEntry_ : arpQuarm.neighborEntry_).del(key);
+  (v4 ? in.shared.attHostV4DelDispatcher : in.shared.attHostV6DelDispatcher)
+      ->dispatchAttachedHost({key.vrfId, v4 ? Ipv4::noRoute() : Ipv6::noRoute(), key.addr, key.intfId});
+}
+
+// That its VRF is not served says nothing: after a start it may come a moment later.
+bool VrfFollower::isDead(VrfId vrfId) {
+  if (vrfId == VrfId(0)) return false;
+  Vrf::VrfIdMap::VrfEntry entry;
+  auto const found = in.shared.mounts->vrfIdMap()->vrfFind(vrfId, entry);
+  if (found != Quarm::Found::yes) return found == Quarm::Found::no;
+  auto const vrf = served(entry.vrfName);
+  return vrf && vrf->in.vrf.vrfId != vrfId;
+}
+
+// Who comes next cannot know of those that are on their way out.
+void VrfFollower::handleDestruction() {
+  bool anyLeaves = false;
+  for (auto const& [vrfId, vrfName] : vrfOfId_) {
+    auto const vrf = served(vrfName);
+    auto const now = vrfNow(vrfName);
+    if (!vrf->leaving() && !(now.active && now.is(*vrf))) vrf->leave();
+    anyLeaves |= vrf->leaving();
+  }
+  if (!anyLeaves) return;
+  auto const& arpQuarm = *in.shared.mounts->arpQuarm();
+  for (auto const* entries : {&arpQuarm.arpEntry_, &arpQuarm.neighborEntry_}) {
+    for (auto const& [key, entry] : entries->walk()) withdrawIfDead(key);
+  }
 }
 
 }  // namespace Arp

@@ -7,6 +7,12 @@ VrfManagers::VrfManagers(Inputs inputs)
   enterDirectories();
 }
 
+void VrfManagers::inputsIs(Inputs inputs) {
+  REQUIRE(inputs.vrf == in.vrf, "vrf {} is given another one's inputs", in.vrf.vrfName);
+  in = std::move(inputs);
+  enterDirectories();
+}
+
 void VrfManagers::enterDirectories() {
   auto const devices = in.shared.arpCommonData->kernelVrfIntfStatusDirIs(in.vrf.vrfName)->deviceIntfStatusDirIs();
   in.shared.allVrfDir->doVrfAdd(in.vrf.vrfName, perVrfMounts->kniStatus(), devices);
@@ -51,23 +57,19 @@ void VrfManagers::initArpStandbyManager(U32 id) {
   if (!arpIp6StatusManager()) arpIp6StatusStandbyManagerIs(managerInputs(Kovnet::ipv6(), id));
 }
 
-namespace {
-void cleanUp(std::initializer_list<Ptr<ArpManagerCommon>> managers, Quarm::QuarmMap<Table::ArpEntry>& entries,
-             VrfId vrfId) {
-  for (auto const& manager : managers) {
-    if (manager) return manager->doArpQuarmCleanup();
-  }
-  for (auto const& [key, entry] : entries.walk()) {
-    if (key.vrfId == vrfId) entries.del(key);
-  }
+Ptr<ArpManagerCommon> VrfManagers::manager(AddressFamily af) {
+  auto const either = [](auto const& active, auto const& standby) -> Ptr<ArpManagerCommon> {
+    if (active) return active;
+    return standby;
+  };
+  return af == Kovnet::ipv4() ? either(arpStatusManager(), arpStatusStandbyManager())
+                              : either(arpIp6StatusManager(), arpIp6StatusStandbyManager());
 }
-}  // namespace
 
-void VrfManagers::doArpQuarmCleanup() {
-  auto const arpQuarm = in.shared.mounts ? in.shared.mounts->arpQuarm() : nullptr;
-  if (!arpQuarm || in.vrf.vrfId == VrfId(0)) return;
-  cleanUp({arpStatusManager(), arpStatusStandbyManager()}, arpQuarm->arpEntry_, in.vrf.vrfId);
-  cleanUp({arpIp6StatusManager(), arpIp6StatusStandbyManager()}, arpQuarm->neighborEntry_, in.vrf.vrfId);
+void VrfManagers::leave() {
+  leavingIs(true);
+  handleLeaving();
+  hasNotificationActiveIs(false);
 }
 
 }  // namespace Arp

@@ -31,10 +31,12 @@ class VrfManagers : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit VrfManagers(Inputs inputs);
+  void inputsIs(Inputs inputs);  // of the same VRF, from another build of the agent
   void initArpStandbyManager(U32 nsId);
-  // The VRF goes: its neighbours leave the table, also those that an earlier agent left there. The default VRF never
-  // goes.
-  void doArpQuarmCleanup();
+  Ptr<ArpManagerCommon> manager(AddressFamily af);  // the active one, or the standby one, or null
+  // The VRF goes. It holds still from now on, while its neighbours are taken out of the table.
+  void leave();
+  KUV_ATTRIBUTE(bool, leaving)
 
   Ptr<PerVrfMounts> const perVrfMounts;
   KUV_ATTRIBUTE(std::optional<U32>, nsId)  // of the namespace that the managers serve
@@ -45,9 +47,12 @@ class VrfManagers : public Kuv::StateMachine {
 
  protected:
   ManagerInputs managerInputs(AddressFamily af, U32 nsId) const;
-  void enterDirectories();
+  virtual void handleLeaving() {}
   void endManagers();
   void handleDestruction() override;  // ends the managers, then leaves the directories
+
+ private:
+  void enterDirectories();
 };
 
 }  // namespace Arp

@@ -8,10 +8,11 @@
 //   VrfRoot::handleDestruction   the VRF's machines, for whatever reason. When the agent ends there is nothing more:
 //   the
 //                                VRFs live on, with their published neighbours and the state that the next agent finds
-//   handleVrfDel                 the VRF's id or its namespace is given up: its neighbours leave the table, and with
-//   them
-//                                goes all that is kept under the id
+//   handleVrfDel                 the VRF's id or its namespace is given up. Its neighbours have left the table, and now
+//                                all goes that is kept under the id
 //   handleVrfGone                the VRF: what is kept under its name
+//
+// When something that the agent reads was exchanged, the roots stay, and each hands it on to those who read it.
 #pragma once
 
 #include "Arp/vrf/Root.h"
@@ -21,23 +22,18 @@ namespace Arp {
 
 class VrfRootSm : public VrfFollower {
  public:
-  struct Inputs {
-    VrfShared shared;
-    bool operator==(Inputs const&) const = default;
-  } const in;
-  explicit VrfRootSm(Inputs inputs);
+  explicit VrfRootSm(Inputs inputs) : VrfFollower(std::move(inputs)) { follow(); }
 
-  void handleVrf(VrfName const& vrfName) override;
-  void handleVrfCreate(VrfName const& vrfName);
+  void handleVrfCreate(VrfName const& vrfName) override;
   void handleVrfDel(VrfName const& vrfName) override;
-  void handleVrfGone(VrfName const& vrfName);
+  void handleVrfGone(VrfName const& vrfName) override;
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
 
   KUV_CHILDREN(VrfName, VrfRoot, vrfRoot)
   KUV_MAP(NamespaceName, U32, nsIdMapShadow)  // the namespaces' ids as last seen
 
  private:
-  void create(VrfName const& vrfName, VrfNow const& now);
+  Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
 };
 using VrfRootSmBase = VrfRootSm;
 

@@ -1,30 +1,117 @@
 #include "Arp/ArpDef.h"
 
+#include <algorithm>
+
+#include "Kovkit/Run.h"
+
 namespace Arp {
 
-ArpDef::ArpDef(Ptr<Table::Status const> arpQuarm, bool v6, Ptr<ArpDefReqList> reqList, Ptr<Kuv::Clock const> clock)
-    : CodefBase(std::move(clock)), arpQuarm_(std::move(arpQuarm)), v6_(v6), reqList_(std::move(reqList)) {}
-
-std::uint32_t ArpDef::processBacklog(Kuv::Seconds start) {
-  std::uint32_t done = 0;
-  auto const all = v6_ ? arpQuarm_->neighborEntry() : arpQuarm_->arpEntry();
-  for (auto const& [key, entry] : bookmark_ ? all.from(*bookmark_) : all) {
-    if (done && sliceIsOver(start)) {
-      bookmark_ = key;
-      return done;
-    }
-    ++done;
-    if (reqList_->names(key)) review(entry);
-    if (!hasNotificationActive()) return done;  // what it found has ended the review
+// The walk over one family's entries of a table, there while somebody wants it.
+class ArpDefWalk : public Pelmo::Node {
+  using Place = std::pair<Table::Status const*, bool>;
+  static std::map<Place, ArpDefWalk*>& all() {
+    static std::map<Place, ArpDefWalk*> walks;
+    return walks;
   }
-  reviewedIs(true);
-  reviewComplete();
-  return done;
+
+ public:
+  static Ptr<ArpDefWalk> over(Ptr<Table::Status const> const& table, bool v6, Ptr<Kuv::Clock const> const& clock) {
+    auto const there = all().find({table.get(), v6});
+    return there == all().end() ? Pelmo::make<ArpDefWalk>(table, v6, clock) : there->second;
+  }
+  ArpDefWalk(Ptr<Table::Status const> const& table, bool v6, Ptr<Kuv::Clock const> const& clock)
+      : table_(table), rows_(v6 ? table->neighborEntry_ : table->arpEntry_), place_(table.get(), v6), run_(clock) {
+    all()[place_] = this;
+  }
+  ~ArpDefWalk() override { all().erase(place_); }
+
+  void add(ArpDef& review) {
+    waiting_.push_back(&review);
+    run_.timeMinIs(0);
+  }
+  void remove(ArpDef& review) {  // somebody may be walking in any of these
+    forget(waiting_, review);
+    forget(served_, review);
+    for (auto const& req : review.reqList_->reqs()) {
+      auto const named = byVrf_.find(req.vrfId);
+      if (named != byVrf_.end()) forget(named->second, review);
+    }
+  }
+
+ private:
+  using Reviews = std::vector<ArpDef*>;  // null: it has ended meanwhile
+
+  static void forget(Reviews& reviews, ArpDef& review) {
+    for (auto& each : reviews) {
+      if (each == &review) each = nullptr;
+    }
+  }
+  void slice() {
+    Ptr<ArpDefWalk> const hold(this);
+    if (!bookmark_) begin();
+    bool visited = false;
+    for (auto const& [key, entry] : bookmark_ ? rows_.walk().from(*bookmark_) : rows_.walk()) {
+      if (visited && run_.shouldYield()) {
+        bookmark_ = key;
+        return run_.timeMinIs(0);
+      }
+      visited = true;
+      for (auto const vrfId : {key.vrfId, Table::VrfId()}) {
+        auto const named = byVrf_.find(vrfId);
+        if (named != byVrf_.end()) each(named->second, [&entry](ArpDef& review) { review.entryWalked_(entry); });
+      }
+    }
+    bookmark_.reset();
+    byVrf_.clear();
+    each(served_, [](ArpDef& review) { review.walkEnded_(); });
+    served_.clear();
+    if (!waiting_.empty()) run_.timeMinIs(0);
+  }
+  void begin() {
+    served_ = std::exchange(waiting_, {});
+    each(served_, [this](ArpDef& review) {
+      auto const& reqs = review.reqList_->reqs();
+      if (reqs.contains({})) return byVrf_[{}].push_back(&review);
+      for (auto const& req : reqs) {
+        auto& reviews = byVrf_[req.vrfId];
+        if (reviews.empty() || reviews.back() != &review) reviews.push_back(&review);
+      }
+    });
+  }
+  template <class F> static void each(Reviews const& reviews, F use) {
+    for (std::size_t i = 0; i < reviews.size(); ++i) {
+      Ptr<ArpDef> const review(reviews[i]);
+      if (review) use(*review);
+    }
+  }
+
+  Ptr<Table::Status const> const table_;
+  Quarm::QuarmMap<Table::ArpEntry> const& rows_;
+  Place const place_;
+  Reviews waiting_, served_;               // for the next walk, by the present one
+  std::map<Table::VrfId, Reviews> byVrf_;  // those served; the empty id: by every entry
+  Kuv::Optional<Table::ArpKey> bookmark_;
+  Kovkit::Run run_;
+  Kuv::Watch const watch_ = run_.due().watch([this] { slice(); });
+};
+
+ArpDef::ArpDef(Ptr<Table::Status const> const& arpQuarm, bool v6, Ptr<ArpDefReqList> reqList,
+               Ptr<Kuv::Clock const> const& clock)
+    : reqList_(std::move(reqList)), walk_(ArpDefWalk::over(arpQuarm, v6, clock)) {
+  watch(this, &ArpDef::entryWalked, &ArpDef::review);
+  watch(this, &ArpDef::walkEnded, &ArpDef::complete);
+  walk_->add(*this);
 }
 
-void ArpDef::review(Table::ArpEntry const& entry) try { deferredUpdate(entry); } catch (std::exception const& failure) {
-  // Left to the slice, it would meet the same entry again and again.
-  TRACE(0, "review of {}: {}", entry.key, failure.what());
+ArpDef::~ArpDef() { walk_->remove(*this); }
+
+void ArpDef::complete() {
+  reviewedIs(true);
+  reviewComplete();
+}
+
+void ArpDef::review(Table::ArpEntry const& entry) {
+  if (reqList_->names(entry.key)) deferredUpdate(entry);
 }
 
 }  // namespace Arp

@@ -48,7 +48,7 @@ TEST(ArpTableSizeSm, DerivesTheKernelsLimitsFromTheHardware) {
   PreparedProcSys const sys;
   auto const hardware = Pelmo::make<Arp::Hardware::Status>();
   auto const machine = Pelmo::make<ArpTableSizeSm>(
-      ArpTableSizeSm::Inputs{hardware, ArpTableSizeConst{}, Pelmo::make<Ip::AllVrfStatusLocal>()});
+      ArpTableSizeSm::Inputs{hardware, ArpTableSizeConst{}, Pelmo::make<Ip::AllVrfStatusLocal>(), {}});
   struct {
     U32 size, rate;
     char const *gc2, *gc3, *incomplete1, *incomplete2, *routeThresh, *routeMax;
@@ -83,9 +83,14 @@ TEST(ArpTableSizeSm, LimitsTheRouteCacheOfEveryVrf) {
   auto const vrfs = Pelmo::make<Ip::AllVrfStatusLocal>();
   hardware->ip6NeighborTableSizeIs(16384);
   vrfs->vrfIs("red")->networkNamespaceIs("red");
-  vrfs->vrfIs("late")->networkNamespaceIs("nowhere");
-  auto const machine = Pelmo::make<ArpTableSizeSm>(ArpTableSizeSm::Inputs{hardware, ArpTableSizeConst{}, vrfs});
+  vrfs->vrfIs("late")->networkNamespaceIs("late");
+  auto const namespaces = Pelmo::make<KernelNetInfo::NsIdMap>();
+  auto const machine =
+      Pelmo::make<ArpTableSizeSm>(ArpTableSizeSm::Inputs{hardware, ArpTableSizeConst{}, vrfs, namespaces});
   EXPECT_EQ(readIn("red", path), "233536");
+  Net::Namespace const late("late");
+  namespaces->nsMapIs({{"late"}, 3});
+  EXPECT_EQ(readIn("late", path), "233536");
 
   auto const status = Pelmo::make<Ip::VrfStatusLocal>();
   status->networkNamespaceIs("blue");

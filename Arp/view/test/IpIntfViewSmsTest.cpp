@@ -118,6 +118,10 @@ TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
       IntfId const id(Kuv::format("Ethernet{}", any(4)));
       VrfName const vrf = vrfs[any(3)];
       bool const there = r.intf(id) != nullptr;
+      std::set<VrfName> dropped;
+      for (auto const& name : vrfs) {
+        if (r.sm->delListHas(name) && !asked.contains(name)) dropped.insert(name);
+      }
       switch (any(12)) {
         case 0: r.intfDel(id), expected.erase(id); break;
         case 1: r.intfReplace(id), expected.erase(id); break;
@@ -131,7 +135,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
           if (there) vrfIs(r, id, "");
           break;
         case 5: asked[vrf] = r.ask(vrf); break;
-        case 6: asked.erase(vrf), r.drop(vrf); break;
+        case 6: asked.erase(vrf), r.drop(vrf), dropped.insert(vrf); break;
         case 7:
           if constexpr (TestFixture::advertises) r.advertised->intfStatusIs(id, Pelmo::make<RouterAdvt::IntfStatus>());
           break;
@@ -143,6 +147,10 @@ TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
           vrfIs(r, id, vrf);
           expected[id] = vrf;
       }
+      std::erase_if(expected, [&](auto const& each) {  // who is in no VRF by now does not hold a view that is to go
+        auto const l3 = r.l3(each.first);
+        return dropped.contains(each.second) && !asked.contains(each.second) && (!l3 || l3->vrf().empty());
+      });
       for (auto const& name : vrfs) {
         Shown intfs, advertised;
         for (auto const& [intf, where] : expected) {
@@ -163,6 +171,20 @@ TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
       }
     }
   }
+}
+
+TYPED_TEST(IpIntfViews, ADroppedViewGoesWhenItsLastInterfaceMoves) {
+  TypeParam r;
+  IntfId const one("Ethernet1"), two("Ethernet2");
+  for (auto const id : {one, two}) {
+    r.intfIs(id);
+    vrfIs(r, id, "red");
+  }
+  r.drop("red");
+  vrfIs(r, one, "blue");
+  EXPECT_TRUE(r.view("red"));
+  vrfIs(r, two, "");
+  EXPECT_FALSE(r.view("red"));
 }
 
 TYPED_TEST(IpIntfViews, ADroppedViewGoesWithItsLastInterfaceUnlessItIsAskedForAgain) {

@@ -11,6 +11,7 @@ struct Review : Arp::ArpDef {
   void deferredUpdate(ArpEntry const& entry) override {
     EXPECT_FALSE(reviewed());
     EXPECT_TRUE(seen.insert(entry.key).second);
+    if (!deletes) return;
     table->arpEntryDel(entry.key);
     if (seen.size() == 5) throw std::runtime_error("this one fails");
   }
@@ -19,6 +20,7 @@ struct Review : Arp::ArpDef {
     ++completed;
   }
   Pelmo::Ptr<Arp::Table::Status> const table;
+  bool deletes = true;
   std::set<ArpKey> seen;
   int completed = 0;
 };
@@ -43,6 +45,11 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
   requests->reqIs({2, {}}, false);
   auto const review = Pelmo::make<Review>(table, requests);  // begins later, whatever there is to do
   requests->reqIs({3, two}, false);
+  auto const everything = Pelmo::make<Arp::ArpDefReqList>();
+  everything->reqIs({}, false);
+  auto const witness = Pelmo::make<Review>(table, everything);
+  witness->deletes = false;
+  Pelmo::make<Review>(table, everything) = nullptr;  // ends before it begins
   for (int turns = 0; !review->completed && turns < 1000; ++turns) Kuv::activityManager().turn(0);
   Kuv::activityManager().pass(10);
   clock->stepIs(0);
@@ -50,6 +57,7 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
 
   EXPECT_EQ(review->completed, 1);
   EXPECT_EQ(review->seen.size(), 300u);
+  EXPECT_EQ(witness->seen.size(), 600u);  // it was the same walk
   EXPECT_EQ(table->arpEntry().size(), 300u);
   for (auto const& [key, entry] : table->arpEntry())
     EXPECT_TRUE(key.vrfId == 1 || (key.vrfId == 3 && key.intfId == one));

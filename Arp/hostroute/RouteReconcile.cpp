@@ -40,12 +40,11 @@ void AttachedRouteManagerBase::reconcileAttachedRoutes() {
 void AttachedRouteManagerBase::reconcile(Route const& route) {
   auto const& [vrfId, addr, intfId] = route.key;
   if (Kovnet::MgmtIntfId::isMgmtIntfId(intfId) || addr.isV6LinkLocal()) return;
-  auto const prefix = longestMatch(vrfId, addr);
-  if (neighborHas(vrfId, prefix, addr, intfId)) return handleAttachedRouteAdd({vrfId, prefix, addr, intfId});
-
   auto const source = route.sourceVrfId;
   if (!isReviewed(source)) judged_.erase(source);
   if (source != vrfId) return processLeakedEntryAdd(route.key);
+  auto const prefix = longestMatch(vrfId, addr);
+  if (neighborHas(vrfId, prefix, addr, intfId)) return handleAttachedRouteAdd({vrfId, prefix, addr, intfId});
   Vrf::VrfIdMap::VrfEntry vrf;
   if (!isReviewed(vrfId) && common.vrfIdMap->vrfFind(vrfId, vrf) != Found::no) return;
   TRACE(6, "delete attached route for vrf {} ip {} on {}", vrfId, addr, intfId);

@@ -215,7 +215,9 @@ struct World {
       if (vrf.runs == Runs::mirror && any(2)) activate(vrf);
     }
   }
-  void run() { Kuv::activityManager().turn(0); }
+  void run() {
+    for (auto turns = any(4); turns > 0; --turns) Kuv::activityManager().turn(0);
+  }
 
   // ---- what is to come of it
   bool setting(IntfId intfId) const { return ipStatus->ipIntfStatus(intfId)->attachedRoutes(); }

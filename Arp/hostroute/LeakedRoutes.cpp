@@ -86,6 +86,7 @@ void AttachedRouteManagerBase::handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen c
   watch(trie, &Routing::TrieGen::changedRouteChanged,
         [this, vrfId](IpGenPrefix const& changed) { handleTrie(vrfId, changed); });
   for (auto const& prefix : leaks()->into(vrfId)) reviewVrfPrefix(vrfId, prefix, prefix);
+  if (isReviewed(vrfId)) reconcileTask()->scheduleTask();  // this manager is newer than the VRF
 }
 
 // The longest match of an address is, or was, the changed route or the one above it.

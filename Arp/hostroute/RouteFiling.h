@@ -5,6 +5,8 @@
 // its neighbour has gone and nothing else tells where it stood. Both directions change together, and only here.
 #pragma once
 
+#include <unordered_map>
+
 #include "Model/Routing.h"
 
 namespace Arp {
@@ -21,14 +23,16 @@ class RouteFiling : public Kuv::Entity {
 
   void routeIs(Key const& key, IpGenPrefix const& prefix);  // also from below another prefix
   void routeDel(Key const& key);
-  IpGenPrefix prefixOf(Key const& key) const { return attRouteToPrefix(key); }  // the default value: not filed
+  IpGenPrefix prefixOf(Key const& key) const;  // the default value: not filed
   // A VRF's routes below the prefix whose addresses `within` contains.
   std::vector<Key> routes(Vrf::VrfIdMap::VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within) const;
-  std::size_t prefixes() const { return attRoutesPerPrefix().size(); }
 
  private:
   KUV_CHILDREN(IpGenPrefix, AttachedRoutesPerPrefix, attRoutesPerPrefix)
-  KUV_MAP(Key, IpGenPrefix, attRouteToPrefix)
+  struct Hash {
+    std::size_t operator()(Key const& key) const;
+  };
+  std::unordered_map<Key, IpGenPrefix, Hash> attRouteToPrefix_;  // asked at every event
 };
 
 }  // namespace Arp

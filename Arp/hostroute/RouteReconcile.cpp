@@ -59,9 +59,10 @@ std::set<VrfId> AttachedRouteManagerBase::reviewedVrfs() const {
   return reviewed;
 }
 
+// The neighbours of a VRF without a trie cannot be found, whatever is known of them.
 bool AttachedRouteManagerBase::isReviewed(VrfId vrfId) const {
   auto const vrf = common.arpReviewedStatus->vrf(vrfId);
-  return vrf && (af_ == Kovnet::ipv4() ? vrf->v4Reviewed() : vrf->v6Reviewed());
+  return vrf && vrfTrieSetHas(vrfId) && (af_ == Kovnet::ipv4() ? vrf->v4Reviewed() : vrf->v6Reviewed());
 }
 
 IpGenPrefix AttachedRouteManagerBase::longestMatch(VrfId vrfId, IpGenAddr const& addr) const {

@@ -3,11 +3,30 @@
 
 namespace Arp {
 namespace {
-String const mac2 = "02:00:00:00:00:02";
+using ConnectedRoutes = Quarm::Fib::ConnectedAndUnderRouteStatus;
+String const mac2 = "02:00:00:00:00:02", mac3 = "02:00:00:00:00:03";
+IntfId const e1("Ethernet1"), e2("Ethernet2"), e3("Ethernet3");
 
 struct HostRoute : testing::Test {
   Switch sw;
   HostRoutes routes{sw};
+
+  void forget(VrfName const& vrf, String const& addr, String const& device) {
+    sw.in(vrf).ip("neigh del " + addr + " dev " + device);
+  }
+  Ptr<Ip::IpIntfStatus> intf(IntfId intfId) {
+    auto const all = sw.at<Ip::Status>("ip/status");
+    EXPECT_TRUE(sw.comes([&] { return all->ipIntfStatusHas(intfId); }));
+    return all->ipIntfStatus(intfId);
+  }
+  void leak(VrfName const& source, char const* prefix, VrfName const& destination) {
+    leaks->routeLeakedToVrfIs({{routes.idOf(destination), Prefix(prefix)}, routes.idOf(source)});
+  }
+  void leakDel(char const* prefix, VrfName const& destination) {
+    leaks->routeLeakedToVrfDel({routes.idOf(destination), Prefix(prefix)});
+  }
+  Ptr<Routing::ConnectedRouteLeakStatus> const leaks =
+      sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus");
 };
 
 TEST_F(HostRoute, ComesAndGoesWithTheNeighbor) {
@@ -27,12 +46,168 @@ TEST_F(HostRoute, ComesAndGoesWithTheNeighbor) {
   ASSERT_TRUE(routes.show(all));
   sw.pass(10);
   routes.written.clear();
-  for (auto const& [addr, device] : neighbors) sw.learn("blue", addr, device, "02:00:00:00:00:03");
+  for (auto const& [addr, device] : neighbors) sw.learn("blue", addr, device, mac3);
   ASSERT_TRUE(sw.comes([&] { return sw.shown().front().ends_with("03 learned"); }));
   sw.pass(10);
   EXPECT_EQ(routes.written, Lines());
-  for (auto const& [addr, device] : neighbors) sw.in("blue").ip("neigh del " + addr + " dev " + device);
+  for (auto const& [addr, device] : neighbors) forget("blue", addr, device);
   EXPECT_TRUE(routes.show({}));
+}
+
+TEST_F(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.port("default", "Ethernet2", "10.0.2.1/24");
+  auto const setting = intf(e1);
+  setting->attachedRoutesIs(false);
+  sw.mounted<ConnectedRoutes>("routing/connectedAndUnderRouteStatus")->routeIs({Prefix("10.0.1.8/32"), {e1}});
+  sw.start();
+  for (auto const* addr : {"10.0.1.8", "10.0.1.9"}) sw.learn("default", addr, "Ethernet1", mac2);
+  sw.learn("default", "10.0.2.9", "Ethernet2", mac2);
+  auto const follow = [&](String const& host) {
+    return routes.show({"default 10.0.1.8 Ethernet1 from default no host",
+                        "default 10.0.1.9 Ethernet1 from default " + host,
+                        "default 10.0.2.9 Ethernet2 from default host"});
+  };
+  ASSERT_TRUE(follow("no host"));
+  sw.pass(10);
+  routes.written.clear();
+  setting->attachedRoutesIs(true);
+  EXPECT_TRUE(follow("host"));
+  setting->attachedRoutesIs(false);
+  EXPECT_TRUE(follow("no host"));
+  EXPECT_EQ(routes.written, Lines(2, "default 10.0.1.9 Ethernet1"));
+}
+
+TEST_F(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
+  for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
+  sw.port("red", "Ethernet2", "10.0.2.1/24");
+  sw.port("green", "Ethernet3", "10.0.2.1/24");
+  sw.start();
+  sw.learn("red", "10.0.2.2", "Ethernet2", mac2);
+  sw.learn("green", "10.0.2.3", "Ethernet3", mac2);
+  Lines const own{"red 10.0.2.2 Ethernet2 from red host", "green 10.0.2.3 Ethernet3 from green host"};
+  auto const show = [&](Lines copies) {
+    copies.insert(copies.end(), own.begin(), own.end());
+    return routes.show(copies);
+  };
+  ASSERT_TRUE(show({}));
+  for (VrfName const vrf : {"blue", "default"}) leak("red", "10.0.2.0/24", vrf);
+  Lines const copies{"blue 10.0.2.2 Ethernet2 from red no host", "default 10.0.2.2 Ethernet2 from red no host"};
+  EXPECT_TRUE(show(copies));
+  sw.learn("red", "10.0.2.4", "Ethernet2", mac2);
+  EXPECT_TRUE(show({copies[0], copies[1], "red 10.0.2.4 Ethernet2 from red host",
+                    "blue 10.0.2.4 Ethernet2 from red no host", "default 10.0.2.4 Ethernet2 from red no host"}));
+  forget("red", "10.0.2.4", "Ethernet2");
+  EXPECT_TRUE(show(copies));
+
+  // Blue's own route of the prefix decides: it does not lead there, then it does.
+  auto const blue = sw.mounted<ConnectedRoutes>("routing/vrf/connectedAndUnderRouteStatus/blue");
+  for (auto const& intfs : {std::vector<IntfId>(), {e3}}) {
+    blue->routeIs({Prefix("10.0.2.0/24"), intfs});
+    EXPECT_TRUE(show({copies[1]}));
+  }
+  blue->routeIs({Prefix("10.0.2.0/24"), {e3, e2}});
+  EXPECT_TRUE(show({"blue 10.0.2.2 Ethernet2 from red host", copies[1]}));
+  blue->routeDel(Prefix("10.0.2.0/24"));
+  EXPECT_TRUE(show(copies));
+
+  leak("green", "10.0.2.0/24", "blue");
+  EXPECT_TRUE(show({"blue 10.0.2.3 Ethernet3 from green no host", copies[1]}));
+  for (VrfName const vrf : {"blue", "default"}) leakDel("10.0.2.0/24", vrf);
+  EXPECT_TRUE(show({}));
+
+  // What no prefix of the family is, is nobody's.
+  leaks->routeLeakedToVrfIs({{routes.idOf("blue"), Prefix({}, Prefix::noRoute)}, routes.idOf("red")});
+  leaks->routeLeakedToVrfIs({{routes.idOf("blue"), Ip6Prefix("2001:db8::/64")}, routes.idOf("red")});
+  sw.pass(10);
+  EXPECT_TRUE(show({}));
+}
+
+TEST_F(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
+  for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.port("blue", "Ethernet2", "10.0.2.1/24");
+  sw.port("green", "Ethernet3", "10.0.3.1/24");
+  sw.port("red", "Ethernet4", "10.0.4.1/24");
+  for (VrfName const vrf : {"default", "red"}) leak("blue", "10.0.2.0/24", vrf);
+  sw.start();
+  for (auto const* host : {"2", "3"}) {
+    sw.learn("default", String("10.0.1.") + host, "Ethernet1", mac2);
+    sw.learn("blue", String("10.0.2.") + host, "Ethernet2", mac2);
+  }
+  sw.learn("green", "10.0.3.2", "Ethernet3", mac2);
+  sw.learn("red", "10.0.4.2", "Ethernet4", mac2);
+  ASSERT_TRUE(sw.comes([&] { return routes.shown().size() == 10; }));
+  sw.stop();
+
+  // One host is gone, one is new, and an interface is in another VRF. Blue has no routes yet, green no id.
+  forget("default", "10.0.1.3", "Ethernet1");
+  sw.learn("default", "10.0.1.4", "Ethernet1", mac2);
+  sw.in("red").ip("link set Ethernet4 netns blue");
+  sw.in("blue").ip("link set Ethernet4 up");
+  sw.fibReadyIs("blue", false);
+  auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMap();
+  names->vrfNameToIdDel("green");
+  sw.pass(2);
+  routes.left.clear();
+  sw.start();
+  sw.pass(100);
+  names->vrfNameToIdIs("green", routes.idOf("green"));
+  sw.pass(100);
+  sw.fibReadyIs("blue", true);
+  EXPECT_TRUE(
+      routes.show({"blue 10.0.2.2 Ethernet2 from blue host", "blue 10.0.2.3 Ethernet2 from blue host",
+                   "default 10.0.1.2 Ethernet1 from default host", "default 10.0.1.4 Ethernet1 from default host",
+                   "default 10.0.2.2 Ethernet2 from blue no host", "default 10.0.2.3 Ethernet2 from blue no host",
+                   "green 10.0.3.2 Ethernet3 from green host", "red 10.0.2.2 Ethernet2 from blue no host",
+                   "red 10.0.2.3 Ethernet2 from blue no host"}));
+  std::sort(routes.left.begin(), routes.left.end());
+  EXPECT_EQ(routes.left, (Lines{"default 10.0.1.3 Ethernet1", "red 10.0.4.2 Ethernet4"}));
+  forget("blue", "10.0.2.2", "Ethernet2");
+  EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 6; }));
+}
+
+TEST_F(HostRoute, GoesWithItsVrfAlsoWhileNoAgentRuns) {
+  sw.vrfIs("blue");
+  sw.vrfIs("red");
+  sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
+  leak("blue", "10.0.2.0/24", "red");
+  Lines const all{"blue 10.0.2.2 Ethernet2 from blue host", "blue fe80::2 Ethernet2 from blue host",
+                  "red 10.0.2.2 Ethernet2 from blue no host"};
+  auto const comes = [&] {
+    for (auto const* addr : {"10.0.2.2", "fe80::2"}) sw.learn("blue", addr, "Ethernet2", mac2);
+    return routes.show(all);
+  };
+  sw.start();
+  ASSERT_TRUE(comes());
+  sw.stop();
+  sw.vrfDel("blue");
+  sw.pass(1);
+  EXPECT_EQ(routes.shown().size(), 3u);
+  sw.start();
+  EXPECT_TRUE(routes.show({}));
+  sw.vrfIs("blue");
+  EXPECT_TRUE(comes());
+}
+
+TEST_F(HostRoute, IsTracked) {
+  sw.vrfIs("blue");
+  sw.port("blue", "Ethernet2", "10.1.1.1/24");
+  auto const config = sw.at<Routing::General::Config>("routing/general/config/global");
+  config->trackedVrfIs("blue");
+  config->trackedPrefixIs(IpGenPrefix("10.1.1.5/32"));
+  sw.start();
+  Pelmo::TraceCapture const traces;
+  for (auto const* addr : {"10.1.1.5", "10.1.1.6"}) sw.learn("blue", addr, "Ethernet2", mac2);
+  EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 2; }));
+  for (auto const* addr : {"10.1.1.5", "10.1.1.6"}) forget("blue", addr, "Ethernet2");
+  EXPECT_TRUE(routes.show({}));
+  Lines events;
+  for (auto const& trace : traces.records) {
+    if (auto const event = trace.text.find("Attached route"); event != String::npos)
+      events.push_back(trace.text.substr(event));
+  }
+  EXPECT_EQ(events, (Lines{"Attached route configured", "Attached route deleted"}));
 }
 
 }  // namespace

@@ -31,6 +31,13 @@ struct HostRoutes {
     return false;
   }
 
+  VrfId idOf(VrfName const& name) const {
+    for (auto const& [vrfId, vrf] : sw.vrfIds->vrf()) {
+      if (vrf.vrfName == name) return vrfId;
+    }
+    return {};
+  }
+
   Switch& sw;
   Ptr<Routing::AttachedRouteStatus> const v4 = sw.mounted<Routing::AttachedRouteStatus>("routing/attachedRouteStatus");
   Ptr<Routing::AttachedRouteStatus> const v6 = sw.mounted<Routing::AttachedRouteStatus>("routing6/attachedRouteStatus");
@@ -41,7 +48,8 @@ struct HostRoutes {
     if (table.attachedRouteHas(key)) return written.push_back(name(key));
     left.push_back(name(key));
     auto const& neighbors = key.addr.isV4() ? sw.table->arpEntry_ : sw.table->neighborEntry_;
-    if (neighbors.has({key.vrfId, key.addr, key.intfId})) missed.push_back(name(key));
+    bool const vrfLives = sw.vrfIds->vrfHas(key.vrfId);
+    if (vrfLives && neighbors.has({key.vrfId, key.addr, key.intfId})) missed.push_back(name(key));
   }
   VrfName vrf(VrfId vrfId) const { return sw.vrfIds->vrf(vrfId).vrfName; }
   String name(Routing::AttachedRouteKey const& key) const {

@@ -2,6 +2,18 @@
 
 namespace Arp {
 
+void VrfRootSm::follow() {
+  VrfFollower::follow();
+  watch(in.shared.mounts->vrfNameToIdMapWrapper(), &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged,
+        &VrfRootSm::trackRoutes);
+  trackRoutes();
+}
+
+void VrfRootSm::trackRoutes() {
+  auto const& mounts = *in.shared.mounts;
+  routeTrackStatusSmIs({mounts.routingGeneralConfig(), mounts.vrfNameToIdMapWrapper()->nameToIdMap()});
+}
+
 void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
   auto const now = vrfNow(vrfName);
   auto const& shared = in.shared;

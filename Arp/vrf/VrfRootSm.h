@@ -31,8 +31,11 @@ class VrfRootSm : public VrfFollower {
 
   KUV_CHILDREN(VrfName, VrfRoot, vrfRoot)
   KUV_MAP(NamespaceName, U32, nsIdMapShadow)  // the namespaces' ids as last seen
+  KUV_CHILD(Routing::General::RouteTrackStatusSm, routeTrackStatusSm)
 
  private:
+  void follow() override;
+  void trackRoutes();
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
 };
 using VrfRootSmBase = VrfRootSm;

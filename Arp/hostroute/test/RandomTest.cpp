@@ -189,10 +189,11 @@ struct World {
         {{sets, added, removed, Kovkit::TaskSchedulerRoot::findOrCreateScheduler(), vrfIdMap, reviewed, leaks, rows},
          ipStatus});
     owner->manager()->reviewForceYieldInTestIs(true);
+    owner->manager()->reconcileTask()->scheduleTask();
     for (auto& vrf : vrfs) {
+      if (any(2)) run();
       if (vrf.runs != Runs::nothing) takeUp(vrf);
     }
-    owner->manager()->reconcileTask()->scheduleTask();
   }
   // Another agent. What has changed in between, nobody has told.
   void restart() {

@@ -31,6 +31,42 @@ struct HostRoutes {
     return false;
   }
 
+  // What is to be shown at rest, by neighbour table, connected routes, leaks and settings. Copies into a VRF that is
+  // not served are left out of both, and so are the flags of neighbours that need no route: they keep what came last.
+  Lines wanted() const {
+    std::map<Routing::AttachedRouteKey, String> all;
+    for (auto const* neighbors : {&sw.table->arpEntry_, &sw.table->neighborEntry_}) {
+      for (auto const& [key, entry] : neighbors->walk()) {
+        auto const& [vrfId, addr, intfId] = key;
+        bool const host = !above(vrfId, addr).isHost() && setting(intfId);
+        all[{vrfId, addr, intfId}] = line({{vrfId, addr, intfId}, vrfId, host});
+      }
+    }
+    for (auto const& [leaked, leak] : sw.mounted<Routing::ConnectedRouteLeakStatus>(leakTable)->routeLeakedToVrf()) {
+      auto const& [vrfId, prefix] = leaked;
+      if (!isServed(vrfId)) continue;
+      for (auto const& [key, entry] : sw.table->arpEntry()) {
+        Routing::AttachedRouteKey const copy{vrfId, key.addr, key.intfId};
+        if (key.vrfId != leak.sourceVrfId || above(key.vrfId, key.addr) != prefix ||
+            sw.table->arpEntryHas({vrfId, key.addr, key.intfId}))
+          continue;
+        bool const isItsRoute = above(vrfId, key.addr) == prefix;
+        if (isItsRoute && !leads(vrfId, prefix, key.intfId)) continue;
+        all[copy] = line({copy, key.vrfId, isItsRoute && setting(key.intfId)});
+      }
+    }
+    return sorted(all);
+  }
+  Lines atRest() const {
+    std::map<Routing::AttachedRouteKey, String> all;
+    for (auto const& table : {v4, v6}) {
+      for (auto const& [key, route] : table->attachedRoute()) {
+        if (route.sourceVrfId == key.vrfId || isServed(key.vrfId)) all[key] = line(route);
+      }
+    }
+    return sorted(all);
+  }
+
   VrfId idOf(VrfName const& name) const {
     for (auto const& [vrfId, vrf] : sw.vrfIds->vrf()) {
       if (vrf.vrfName == name) return vrfId;
@@ -44,6 +80,41 @@ struct HostRoutes {
   Lines written, left, missed;
 
  private:
+  static constexpr char leakTable[] = "routing/connectedRouteLeakStatus";
+  static String line(Routing::AttachedRoute const& route) {
+    return route.key.addr.isV6LinkLocal() ? Kuv::text(route.key) : Kuv::text(route);
+  }
+  static Lines sorted(std::map<Routing::AttachedRouteKey, String> const& all) {
+    Lines lines;
+    for (auto const& [key, line] : all) lines.push_back(line);
+    return lines;
+  }
+  bool isServed(VrfId vrfId) const {
+    if (vrfId == VrfId(0)) return true;
+    auto const root = sw.agent->vrfRootSm()->vrfRoot(vrf(vrfId));
+    return root && root->in.vrf.vrfId == vrfId;
+  }
+  Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> connected(VrfId vrfId) const {
+    return sw.mounted<Quarm::Fib::ConnectedAndUnderRouteStatus>(
+        vrfId == VrfId(0) ? "routing/connectedAndUnderRouteStatus"
+                          : "routing/vrf/connectedAndUnderRouteStatus/" + vrf(vrfId));
+  }
+  IpGenPrefix above(VrfId vrfId, IpGenAddr const& addr) const {
+    Prefix longest;
+    if (!addr.isV4()) return longest;
+    for (auto const& [prefix, route] : connected(vrfId)->route()) {
+      if (prefix.contains(addr.v4Addr()) && prefix.len() > longest.len()) longest = prefix;
+    }
+    return longest;
+  }
+  bool leads(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
+    auto const intfs = connected(vrfId)->route(prefix.v4Prefix()).intfId;
+    return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
+  }
+  bool setting(IntfId intfId) const {
+    auto const status = sw.at<Ip::Status>("ip/status")->ipIntfStatus(intfId);
+    return !status || status->attachedRoutes();
+  }
   void handleRoute(Routing::AttachedRouteStatus const& table, Routing::AttachedRouteKey const& key) {
     if (table.attachedRouteHas(key)) return written.push_back(name(key));
     left.push_back(name(key));

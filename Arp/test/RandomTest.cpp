@@ -1,13 +1,15 @@
-// Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make.
+// Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, and the host
+// routes are what table, connected routes, leaks and settings say.
 #include <random>
 
-#include "Arp/test/Switch.h"
+#include "Arp/test/HostRoutes.h"
 
 namespace Arp {
 namespace {
 
 struct Random : testing::TestWithParam<unsigned> {
   Switch sw;
+  HostRoutes routes{sw};
   std::mt19937 random{GetParam()};
   String log;  // what has happened
   U32 lastVrfId = 100;
@@ -50,7 +52,7 @@ void Random::step() {
   auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
   auto const status = sw.vrfs()->vrf(vrf);
   bool const on = any(2);
-  switch (any(11)) {
+  switch (any(13)) {
     case 0: note("{} active {}", vrf, on); return status->stateIs(on ? Ip::active : decltype(status->state())());
     case 1: {
       VrfId const id = ++lastVrfId;
@@ -72,6 +74,19 @@ void Random::step() {
       sw.stop();
       sw.start();  // what goes before it has looked is nobody's
       return void(sw.comes([&] { return sw.agent->isBuilt(); }));
+    case 11: {
+      VrfId const source = names->vrfNameToId(vrf), into = any(2) ? VrfId(0) : names->vrfNameToId("red");
+      Prefix const prefix(any(2) ? "10.0.0.0/24" : "10.0.1.0/24");
+      note("{} of vrfId {} is leaked into {} {}", prefix, source, into, on);
+      auto const leaks = sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus");
+      return on ? void(leaks->routeLeakedToVrfIs({{into, prefix}, source}))
+                : void(leaks->routeLeakedToVrfDel({into, prefix}));
+    }
+    case 12: {
+      note("{} wants host routes {}", device, on);
+      auto const intf = sw.at<Ip::Status>("ip/status")->ipIntfStatus(IntfId(device));
+      return intf ? intf->attachedRoutesIs(on) : void();
+    }
     case 10: note("time goes by"); return sw.pass(any(40));
   }
 }
@@ -88,6 +103,7 @@ TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
   }
   for (VrfName const vrf : {"blue", "red"}) sw.fibReadyIs(vrf, true);
   auto const now = atRest();
+  EXPECT_EQ(routes.atRest(), routes.wanted()) << log;
   sw.stop();
   sw.table->arpEntryDelAll();
   sw.table->neighborEntryDelAll();

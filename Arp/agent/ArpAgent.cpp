@@ -113,6 +113,8 @@ void Agent::handleRedundancyStatus() {
     vrfRootSmDel();
     arpCommonDataSmDel();
     arpKernelIntfSmDel();
+    arpGratuitousSmDel();
+    ndGratuitousSmDel();
     arpCommonDataDel();
   }
   arpCommonDataIs();
@@ -169,6 +171,10 @@ void Agent::buildActive() {
                      .allVrfStatusLocal = m.allVrfStatusLocal(),
                      .arpConfig = m.arpConfig(),
                      .clock = Kuv::activityManager().clock()});
+  arpGratuitousSmIs({m.ipStatus(), allVrfDir(), Kuv::activityManager().clock(), m.allEthIntfStatus(), m.arpIntfToMac(),
+                     m.bridgingConfig()});
+  ndGratuitousSmIs({m.ip6Status(), allVrfDir(), Kuv::activityManager().clock(), m.allEthIntfStatus(),
+                    m.ip6ArpIntfToMac(), m.bridgingConfig()});
 
   doBootStage();
   vrfRootSmIs({all});
@@ -239,6 +245,8 @@ void Agent::doStage(String const& stageClass, String const& stage) {
 // The VRFs end first, while everything that they read is whole.
 void Agent::doCleanup() {
   TRACE(8, "");
+  arpGratuitousSmDel();
+  ndGratuitousSmDel();
   vrfRootSmDel();
   arpCommonDataSmDel();
   rootDel();

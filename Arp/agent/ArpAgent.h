@@ -17,6 +17,7 @@
 
 #include "Arp/agent/ArpAgentSm.h"
 #include "Arp/agent/RedundancySm.h"
+#include "Arp/announce/GratuitousSm.h"
 #include "Arp/kernel/ArpKernelIntfSm.h"
 #include "Arp/kernel/ArpTableSizeSm.h"
 #include "Arp/view/AddrSet.h"
@@ -76,6 +77,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(DispatchAttachedHost, attHostV6AddDispatcher)
   KUV_CHILD(DispatchAttachedHost, attHostV6DelDispatcher)
   KUV_CHILD(Root, root)
+  KUV_CHILD(ArpGratuitousSm, arpGratuitousSm)
+  KUV_CHILD(NdGratuitousSm, ndGratuitousSm)
   KUV_CHILD(VrfRootSm, vrfRootSm)
   KUV_CHILD(ArpAgentSm, arpAgentSm)
   KUV_CHILD(ArpKernel::ArpKernelIntfSm, arpKernelIntfSm)

@@ -44,4 +44,12 @@ void AllVrfDir::doVrfDel(L3::VrfName const& vrfName) {
   deviceIntfStatusDirDel(ns);
 }
 
+KernelNetInfo::Interface AllVrfDir::kernelInterface(L3::VrfName const& vrfName, Kovnet::IntfId intfId) const {
+  auto const ns = vrfToNs(vrfName);
+  auto const devices = deviceIntfStatusDir(ns);
+  auto const kernel = kniStatus(ns);
+  if (!devices || !kernel) return {};
+  return kernel->interface(devices->intfStatusAndDeviceName(intfId).ifIndex);
+}
+
 }  // namespace Arp

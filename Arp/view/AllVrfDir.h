@@ -32,6 +32,8 @@ class AllVrfDir : public Kuv::Entity {
   void doVrfAdd(L3::VrfName const& vrfName, Kuv::Ptr<KernelNetInfo::Status const> const& kniStatus,
                 Kuv::Ptr<Interface::DeviceIntfStatusDir> const& kernelIntfStatusDir);
   void doVrfDel(L3::VrfName const& vrfName);
+  // The device that an interface is in its VRF's namespace, as the kernel has it now; key 0: there is none.
+  KernelNetInfo::Interface kernelInterface(L3::VrfName const& vrfName, Kovnet::IntfId intfId) const;
 
   KUV_MAP(Kovnet::NamespaceName, L3::VrfName, nsToVrf)
   KUV_MAP(L3::VrfName, Kovnet::NamespaceName, vrfToNs)

@@ -9,4 +9,9 @@ bool toggleArpFibRefactorEnabled() {
   return toggle();
 }
 
+bool toggleArpGratuitousNeighborResolutionEnabled() {
+  static Toggle const toggle("ArpGratuitousNeighborResolution", "Arp.json", true);
+  return toggle();
+}
+
 }  // namespace Arp

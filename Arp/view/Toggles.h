@@ -4,4 +4,6 @@
 namespace Arp {
 // Which neighbour engine serves every VRF: the status managers (on) or the adjacency managers. Read once a process.
 bool toggleArpFibRefactorEnabled();
+// Whether hosts are told when an interface has another MAC.
+bool toggleArpGratuitousNeighborResolutionEnabled();
 }  // namespace Arp

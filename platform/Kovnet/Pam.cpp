@@ -35,6 +35,8 @@ constexpr sock_filter onlyRequests[] = {load(BPF_H, 20), dropUnless(U32(ArpOpcod
 constexpr sock_filter onlySolicitations[] = {
     load(BPF_B, 20), dropUnless(IPPROTO_ICMPV6, 3), load(BPF_B, 54), dropUnless(ND_NEIGHBOR_SOLICIT, 1), pass, drop};
 
+constexpr Kuv::Seconds unusedFor = 2;
+
 template <std::size_t size> sock_fprog program(sock_filter const (&filter)[size]) {
   return {size, const_cast<sock_filter*>(filter)};
 }
@@ -85,24 +87,34 @@ void PacketSocket::allMulticastIs(U32 ifIndex) {
 
 RawTxPam::RawTxPam(String name)
     : name_(std::move(name)),
-      nextTurn_(Kuv::activityManager().clock()),
-      onNextTurn_(nextTurn_.due().watch([this] { closeUnused(); })) {}
+      closing_(Kuv::activityManager().clock()),
+      onClosing_(closing_.due().watch([this] { closeUnused(); })) {}
 
 void RawTxPam::enabledIs(bool enabled) {
   if (enabled == this->enabled()) return;
   if (!enabled) {
     auto const id = socket_->namespaceId();
-    unused_[id] = std::exchange(socket_, nullptr);
-    nextTurn_.timeMinIs(0);
+    unused_.push_back({id, std::exchange(socket_, nullptr), Kuv::System::currentTime() + unusedFor});
+    unusedOf_[id] = std::prev(unused_.end());
+    if (closing_.timeMin() == Kuv::never) closing_.timeMinIs(unused_.front().until);
     return;
   }
-  auto const unused = unused_.extract(namespaceId(netNs_.c_str()));
-  socket_ = unused ? unused.mapped() : Pelmo::make<PacketSocket>(netNs_, PacketSocket::nothing);
+  auto const unused = unusedOf_.extract(namespaceId(netNs_.c_str()));
+  if (!unused) {
+    socket_ = Pelmo::make<PacketSocket>(netNs_, PacketSocket::nothing);
+    return;
+  }
+  socket_ = unused.mapped()->socket;
+  unused_.erase(unused.mapped());
 }
 
+// One a turn: it takes its time.
 void RawTxPam::closeUnused() {
-  if (!unused_.empty()) unused_.erase(unused_.begin());  // one a turn: it takes its time
-  if (!unused_.empty()) nextTurn_.timeMinIs(0);
+  if (!unused_.empty() && unused_.front().until <= Kuv::System::currentTime()) {
+    unusedOf_.erase(unused_.front().namespaceId);
+    unused_.pop_front();
+  }
+  if (!unused_.empty()) closing_.timeMinIs(unused_.front().until);
 }
 
 bool RawTxPam::txPkt(Pkt::Ptr const& frame, U32 ifIndex) {

@@ -2,10 +2,11 @@
 //
 // A PacketSocket serves all devices of its namespace. RawTxPam sends in one namespace after the other: announcements go
 // out VRF by VRF, and are sent by closing it, setting the namespace, and opening it again for each packet. The kernel
-// needs 16 ms to close a packet socket, so a closed RawTxPam keeps its sockets until the loop's next turns: opening it
-// again in the same namespace takes the socket back.
+// needs 16 ms to close a packet socket, and announcements come once a second. So a closed RawTxPam keeps its sockets
+// for two seconds: opening it again in the same namespace takes the socket back.
 #pragma once
 
+#include <list>
 #include <map>
 
 #include "Kovnet/NetNs.h"
@@ -49,15 +50,21 @@ class RawTxPam : public Pelmo::Node {
   U32 takeErrors() { return std::exchange(errors_, 0); }
 
  private:
+  struct Unused {
+    U64 namespaceId;
+    Ptr<PacketSocket> socket;
+    Kuv::Seconds until;
+  };
   void closeUnused();
 
   String const name_;
   U16 ethProtocol_ = 0;
   NamespaceName netNs_ = NamespaceName::defaultNamespace();
   Ptr<PacketSocket> socket_;
-  std::map<U64, Ptr<PacketSocket>> unused_;  // by namespace id
-  Kuv::Alarm nextTurn_;
-  Kuv::Watch onNextTurn_;
+  std::list<Unused> unused_;                             // the longest unused first
+  std::map<U64, std::list<Unused>::iterator> unusedOf_;  // by namespace id
+  Kuv::Alarm closing_;
+  Kuv::Watch const onClosing_;
   U32 drops_ = 0, errors_ = 0;
 };
 using RawTxPamBase = RawTxPam;

@@ -69,7 +69,7 @@ TEST_F(PamTest, ANamespaceMadeAgainIsAnotherOne) {
   }
 }
 
-TEST_F(PamTest, TheNextTurnsLetGoOfTheNamespace) {
+TEST_F(PamTest, TwoSecondsAfterItsLastUseItLetsGoOfTheNamespace) {
   {
     Net::Namespace const blue("blue"), red("red");
     Net::cable({blue, "et1"}, {host, "blue"});
@@ -78,9 +78,9 @@ TEST_F(PamTest, TheNextTurnsLetGoOfTheNamespace) {
     open("red");
     sender->enabledIs(false);
   }
+  Kuv::activityManager().pass(1);
   EXPECT_NE(host.ifIndex("blue"), 0u);
-  Kuv::activityManager().turn(1);
-  Kuv::activityManager().turn(1);
+  Kuv::activityManager().pass(2);
   // The kernel takes an interface away when nothing holds its peer's namespace any more.
   EXPECT_TRUE(Net::eventually([&] { return host.ifIndex("blue") == 0 && host.ifIndex("red") == 0; }));
 }

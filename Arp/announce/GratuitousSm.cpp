@@ -1,0 +1,266 @@
+#include "Arp/announce/GratuitousSm.h"
+
+#include "Arp/view/Toggles.h"
+
+namespace Arp {
+
+namespace {
+constexpr U32 running = 0x40;                                // of a kernel interface's flags
+constexpr Kuv::Seconds betweenPasses = 1, betweenLooks = 5;  // while packets, or only new MACs, are waited for
+}  // namespace
+
+// ---- The addresses of a management interface
+
+template <class Family> GratuitousSm<Family>::ManagedIntfSm::ManagedIntfSm(Inputs inputs) : in(std::move(inputs)) {
+  auto const& vrfs = in.machine->in.allVrfDir;
+  this->watch(vrfs, &AllVrfDir::vrfToNsChanged, &ManagedIntfSm::handleNamespace);
+  this->watch(vrfs, &AllVrfDir::deviceIntfStatusDirChanged, &ManagedIntfSm::handleNamespace);
+  Family::watchAddresses(
+      *in.status, [this](auto changed, auto handler) { this->watch(in.status, changed, handler); },
+      [this](IpGenAddr const& address) { handleAddr(address); });
+  this->follow(in.status);
+}
+
+template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleVrf() {
+  withdraw();
+  announcedIn_ = this->vrf();
+  device_ = {};
+  handleNamespace();
+}
+
+template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleNamespace() {
+  auto const& vrfs = *in.machine->in.allVrfDir;
+  auto const ns = vrfs.vrfToNs(announcedIn_);
+  this->unwatch(kernel_);
+  this->unwatch(devices_);
+  kernel_ = vrfs.kniStatus(ns);
+  devices_ = vrfs.deviceIntfStatusDir(ns);
+  this->watch(kernel_, &KernelNetInfo::Status::interfaceChanged, &ManagedIntfSm::handleKernelInterface);
+  this->watch(devices_, &Interface::DeviceIntfStatusDir::intfStatusAndDeviceNameChanged,
+              &ManagedIntfSm::handleKernelInterface);
+  handleKernelInterface();
+}
+
+template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleKernelInterface() {
+  auto const now = in.machine->in.allVrfDir->kernelInterface(announcedIn_, in.status->intfId());
+  if (now == device_) return;
+  device_ = now;
+  Family::forEachAddress(*in.status, [this](IpGenAddr const& address) { handleAddr(address); });
+}
+
+template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleAddr(IpGenAddr const& address) {
+  GratCodefKey const key{{announcedIn_, address}, in.status->intfId()};
+  if (!Family::has(*in.status, address)) {
+    in.machine->gratCodefDel(key);
+  } else if (device_.macAddr != EthAddr()) {  // else it waits for its device
+    in.machine->announce(key, false);
+  }
+}
+
+template <class Family> void GratuitousSm<Family>::ManagedIntfSm::withdraw() {
+  Family::forEachAddress(*in.status, [this](IpGenAddr const& address) {
+    in.machine->gratCodefDel({{announcedIn_, address}, in.status->intfId()});
+  });
+}
+
+// ---- The MAC of any interface
+
+template <class Family> GratuitousSm<Family>::EthIntfSm::EthIntfSm(Inputs inputs) : in(std::move(inputs)) {
+  this->watch(in.ethIntfStatus, &Interface::EthIntfStatus::routedAddrChanged, &EthIntfSm::handleRoutedAddr);
+}
+
+template <class Family> void GratuitousSm<Family>::EthIntfSm::handleRoutedAddr() {
+  TRACE(9, "on {}", in.ethIntfStatus->intfId());
+  in.machine->handleMac(in.ethIntfStatus->intfId());
+}
+
+template <class Family> void GratuitousSm<Family>::handleMac(IntfId const& intfId) {
+  auto const mac = in.allEthIntfStatusDir->intfStatus(intfId)->routedAddr();
+  auto& announced = Family::macs(*in.arpIntfToMacDir);
+  bool const isBridge = mac == in.bridgingConfig->bridgeMacAddr();
+  if (mac == EthAddr()) {
+    TRACE(9, "intf {} has a mac of all zeros", intfId);
+    announced.set(intfId, {intfId, mac});
+  } else if (isBridge && announced.has(intfId) && announced.get(intfId).routedAddr == EthAddr()) {
+    TRACE(9, "intf {} transits from all zero mac to bridge mac", intfId);
+    announced.del(intfId);
+  } else if (!isBridge || announced.has(intfId)) {
+    changingIntfsIs(intfId, U32(Kuv::System::currentTime() + changingIntfsQuanta()));
+    startTimer();
+  }
+}
+
+template <class Family> bool GratuitousSm<Family>::macChanged(IntfId const& intfId) const {
+  auto const status = in.allEthIntfStatusDir->intfStatus(intfId);
+  if (!status) return false;
+  auto const& announced = Family::macs(*in.arpIntfToMacDir);
+  return status->routedAddr() !=
+         (announced.has(intfId) ? announced.get(intfId).routedAddr : in.bridgingConfig->bridgeMacAddr());
+}
+
+template <class Family> void GratuitousSm<Family>::updateIntfToMac(IntfId const& intfId) {
+  auto const mac = in.allEthIntfStatusDir->intfStatus(intfId)->routedAddr();
+  auto& announced = Family::macs(*in.arpIntfToMacDir);
+  announced.del(intfId);
+  if (mac != in.bridgingConfig->bridgeMacAddr()) announced.set(intfId, {intfId, mac});
+}
+
+// ---- The machine
+
+template <class Family> GratuitousSm<Family>::GratuitousSm(Inputs inputs) : in(std::move(inputs)), run_(in.clock) {
+  this->watch(&run_, &Kovkit::Run::due, &GratuitousSm::handleTime);
+  this->watch(in.ipStatus, Family::intfsChanged, &GratuitousSm::handleIntf);
+  for (auto const& [id, intf] : Family::intfs(*in.ipStatus).walk()) handleIntf(id);
+  if (!toggleArpGratuitousNeighborResolutionEnabled()) return;
+  this->watch(in.allEthIntfStatusDir, &Interface::EthIntfStatusDir::intfStatusChanged,
+              &GratuitousSm::handleEthIntfStatus);
+  for (auto const& [id, status] : in.allEthIntfStatusDir->intfStatus()) handleEthIntfStatus(id);
+}
+
+template <class Family> void GratuitousSm<Family>::handleIntf(IntfId const& intfId) {
+  if (!Kovnet::MgmtIntfId::isMgmtIntfId(intfId)) return;
+  if (auto const status = Family::intfs(*in.ipStatus).get(intfId)) {
+    managedIntfSmIs(intfId, {status, this});
+  } else {
+    managedIntfSmDel(intfId);
+  }
+}
+
+template <class Family> void GratuitousSm<Family>::handleEthIntfStatus(IntfId const& intfId) {
+  TRACE(9, "on {}", intfId);
+  auto const status = in.allEthIntfStatusDir->intfStatus(intfId);
+  if (!status) return void(ethIntfStatusSmDel(intfId));
+  ethIntfStatusSmIs(intfId, {status, this});
+  if (macChanged(intfId)) handleMac(intfId);
+}
+
+template <class Family> void GratuitousSm<Family>::announce(GratCodefKey const& key, bool reply) {
+  gratCodefIs(key, {Family::packets, reply});
+  startTimer();
+}
+
+template <class Family> void GratuitousSm<Family>::startTimer() {
+  if (run_.timeMin() == Kuv::never) run_.timeMinIs(Kuv::System::currentTime());
+}
+
+template <class Family> void GratuitousSm<Family>::handleTime() {
+  TRACE(8, "");
+  for (auto const& [intfId, deadline] : changingIntfs()) handleChangingIntf(intfId, deadline);
+  if (!transmitSlice()) return run_.timeMinIs(0);
+  if (!gratCodef().empty()) return run_.timeMinIs(Kuv::System::currentTime() + betweenPasses);
+  if (rawTxPam_->enabled()) {
+    txDropsInc(rawTxPam_->takeDrops());
+    txErrorsInc(rawTxPam_->takeErrors());
+    rawTxPam_->enabledIs(false);
+  }
+  run_.timeMinIs(changingIntfs().empty() ? Kuv::never : Kuv::System::currentTime() + betweenLooks);
+}
+
+// Announces all addresses once the kernel has the new MAC, or gives the interface up.
+template <class Family> void GratuitousSm<Family>::handleChangingIntf(IntfId const& intfId, U32 deadline) {
+  auto const eth = in.allEthIntfStatusDir->intfStatus(intfId);
+  if (!eth || eth->routedAddr() == EthAddr()) {
+    if (eth) handleMac(intfId);
+    return void(changingIntfsDel(intfId));
+  }
+  auto const vrf = vrfOf(intfId);
+  bool const inKernel = kernelHas(vrf, intfId, eth->routedAddr());
+  auto const status = Family::intfs(*in.ipStatus).get(intfId);
+  bool const ready = !vrf.empty() && inKernel && status && Family::ready(*status);
+  TRACE(9, "intf {} with mac {} on vrf {}: readded in the kernel {}, ready {}", intfId, eth->routedAddr(), vrf,
+        inKernel, ready);
+  if (deadline <= Kuv::System::currentTime()) return void(changingIntfsDel(intfId));
+  if (!ready) return;
+  Family::forEachAddress(*status, [&](IpGenAddr const& address) { announce({{vrf, address}, intfId}, true); });
+  changingIntfsDel(intfId);
+}
+
+// False: it goes on at the bookmark.
+template <class Family> bool GratuitousSm<Family>::transmitSlice() {
+  bool sent = false;
+  auto const all = gratCodef();
+  for (auto const& [key, entry] : bookmark_ ? all.from(*bookmark_) : all) {
+    if (sent && run_.shouldYield()) {
+      bookmark_ = key;
+      return false;
+    }
+    sent |= send(key, entry);
+  }
+  bookmark_.reset();
+  return true;
+}
+
+template <class Family> bool GratuitousSm<Family>::send(GratCodefKey const& key, GratCodefEntry entry) {
+  auto const& [vrf, ip] = key.address;
+  if (auto const why = obsolete(key)) {
+    TRACE(9, "{} of vrf {} on {} is not announced: {}", ip, vrf, key.intfId, why);
+    gratCodefDel(key);
+    return false;
+  }
+  if (!transmit(key, entry.sendReply)) {
+    TRACE(9, "packet not sent for ip {} on vrf {} on intf {}", ip, vrf, key.intfId);
+    return false;
+  }
+  bool const first = entry.txRemaining == Family::packets;
+  entry.sendReply = !entry.sendReply;
+  if (--entry.txRemaining > 0) {
+    gratCodefIs(key, entry);
+  } else {
+    gratCodefDel(key);
+  }
+  if (!toggleArpGratuitousNeighborResolutionEnabled()) return true;
+  if (first && macChanged(key.intfId)) updateIntfToMac(key.intfId);
+  if (!ethIntfStatusSmHas(key.intfId)) Family::macs(*in.arpIntfToMacDir).del(key.intfId);
+  return true;
+}
+
+template <class Family> char const* GratuitousSm<Family>::obsolete(GratCodefKey const& key) const {
+  auto const status = Family::intfs(*in.ipStatus).get(key.intfId);
+  if (!status) return "the interface has no address any more";
+  if (vrfOf(key.intfId) != key.address.vrfName) return "the interface is in another vrf";
+  if (!Family::has(*status, key.address.ip)) return "the address is deleted";
+  if (!in.allVrfDir->vrfToNsHas(key.address.vrfName)) return "the vrf is deleted";
+  return nullptr;
+}
+
+template <class Family> bool GratuitousSm<Family>::transmit(GratCodefKey const& key, bool reply) {
+  auto const& vrf = key.address.vrfName;
+  auto const device = in.allVrfDir->kernelInterface(vrf, key.intfId);
+  auto mac = device.macAddr;
+  if (!Kovnet::MgmtIntfId::isMgmtIntfId(key.intfId)) {
+    auto const eth = in.allEthIntfStatusDir->intfStatus(key.intfId);
+    if (!eth || !kernelHas(vrf, key.intfId, eth->routedAddr())) return false;
+    mac = eth->routedAddr();
+  }
+  if (mac == EthAddr() || !(device.flags & running)) return false;
+  try {
+    rawTxPam_->enabledIs(false);
+    rawTxPam_->netNsIs(in.allVrfDir->vrfToNs(vrf));
+    rawTxPam_->enabledIs(true);
+  } catch (std::exception const& failure) {
+    TRACE(1, "Enabling rawTxPam for VRF {}: {}", vrf, failure.what());
+    return false;
+  }
+  if (!rawTxPam_->txPkt(Family::packet(mac, key.address.ip, reply), device.key.value)) return false;
+  TRACE(9, "packet sent for ip {} on vrf {} on intf {} with ethAddr {}, sendReply {}", key.address.ip, vrf, key.intfId,
+        mac, reply);
+  return true;
+}
+
+template <class Family>
+bool GratuitousSm<Family>::kernelHas(VrfName const& vrf, IntfId const& intfId, EthAddr const& mac) const {
+  if (mac == EthAddr()) return false;
+  return in.allVrfDir->kernelInterface(vrf, intfId).macAddr == mac ||
+         in.allVrfDir->kernelInterface("default", intfId).macAddr == mac;
+}
+
+template <class Family> L3::VrfName GratuitousSm<Family>::vrfOf(IntfId const& intfId) const {
+  auto const status = Family::intfs(*in.ipStatus).get(intfId);
+  auto const l3 = status ? Family::l3(*status) : nullptr;
+  return l3 ? l3->vrf() : VrfName();
+}
+
+template class GratuitousSm<GratuitousArp>;
+template class GratuitousSm<GratuitousNd>;
+
+}  // namespace Arp

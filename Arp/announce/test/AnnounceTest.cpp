@@ -1,0 +1,245 @@
+// The switch's own addresses, as the hosts beside it hear of them.
+#include "AgentBase/Toggle.h"
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+
+EthAddr const bridgeMac("02:00:00:00:00:aa"), newMac("02:00:00:00:00:bb");
+String const allIp6 = "fe80::1/64 2001:db8::1/64";
+
+struct Announce : testing::Test {
+  Announce() {
+    sw.at<Bridging::Config>("bridging/config")->bridgeMacAddrIs(bridgeMac);
+    for (auto const* vrf : {"red", "blue"}) sw.vrfIs(vrf);
+  }
+  // A port whose IPv6 addresses are the test's, and which keeps them when it is taken down.
+  Host& host(VrfName const& vrf, String const& device, String const& addresses, EthAddr mac = bridgeMac) {
+    Host& host = sw.host(vrf, device, "", "");
+    auto const& in = host.port.in;
+    in.settingIs("ipv6/conf/" + device + "/addr_gen_mode", "1");
+    in.settingIs("ipv6/conf/" + device + "/keep_addr_on_down", "1");
+    in.ip("link set " + device + " down");
+    in.ip("link set " + device + " address " + mac.stringValue());
+    in.ip("link set " + device + " up");
+    std::istringstream all(addresses);
+    for (String address; all >> address;) addressIs(host, address);
+    return host;
+  }
+  void addressIs(Host const& host, String const& address) {
+    host.port.in.ip("address add " + address + " dev " + host.port.device);
+  }
+  void macIs(Host const& host, EthAddr mac) {  // as the kernel and everybody else has it
+    host.port.in.ip("link set " + host.port.device + " address " + mac.stringValue());
+  }
+  // What the switch has announced: "request 10.0.0.1 02:00:00:00:00:aa".
+  static Lines announced(Recorder& wire) {
+    Lines lines;
+    for (auto const& frame : wire.frames()) {
+      bool const own = frame.from == frame.target;
+      if (!own || frame.mac != frame.source) continue;
+      if (frame.kind == Frame::request) lines.push_back("request " + text(frame));
+      if (frame.kind == Frame::reply) lines.push_back("reply " + text(frame));
+      if (frame.kind != Frame::advertisement) continue;
+      EXPECT_EQ(std::tuple(frame.destination, frame.to, frame.router, frame.solicited, frame.override_),
+                std::tuple(EthAddr("33:33:00:00:00:01"), IpGenAddr("ff02::1"), true, false, true));
+      lines.push_back("advertisement " + text(frame));
+    }
+    return lines;
+  }
+  static String text(Frame const& frame) { return Kuv::format("{} {}", frame.target, frame.mac); }
+  bool hears(Recorder& wire, Lines const& wanted) {
+    if (sw.comes([&] { return announced(wire).size() >= wanted.size(); }) && announced(wire) == wanted) return true;
+    ADD_FAILURE() << testing::PrintToString(announced(wire));
+    return false;
+  }
+  Lines times(std::size_t count, Lines const& lines) {
+    Lines all;
+    while (count-- > 0) all.insert(all.end(), lines.begin(), lines.end());
+    return all;
+  }
+  template <class Dir> Kuv::Optional<EthAddr> record(char const* path, String const& device) {
+    auto& macs = [&]() -> auto& {
+      if constexpr (std::is_same_v<Dir, ArpIntfToMacDir>) {
+        return sw.at<Dir>(path)->intfToMac_;
+      } else {
+        return sw.at<Dir>(path)->ip6IntfToMac_;
+      }
+    }
+    ();
+    if (!macs.has(IntfId(device))) return {};
+    return macs.get(IntfId(device)).routedAddr;
+  }
+  Kuv::Optional<EthAddr> record(String const& device) { return record<ArpIntfToMacDir>("arp/intfToMac", device); }
+  Switch sw;
+};
+
+TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
+  auto& host = this->host("red", "Management1", "");
+  sw.start();
+  sw.pass(10);
+  Recorder wire(host.eth0);  // at the port it would hold red's namespace open
+  auto const line = [](char const* kind, char const* address) {
+    return Kuv::format("{} {} {}", kind, address, bridgeMac);
+  };
+  Lines const four{line("request", "10.0.0.1"), line("reply", "10.0.0.1"), line("request", "10.0.0.1"),
+                   line("reply", "10.0.0.1")};
+  addressIs(host, "10.0.0.1/24");
+  for (std::size_t sent = 1; sent <= 4; ++sent) {
+    ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= sent; }));
+    sw.pass(0.5);
+    EXPECT_EQ(announced(wire), Lines(four.begin(), four.begin() + sent));
+    sw.pass(0.5);
+  }
+  sw.pass(10);
+  EXPECT_EQ(announced(wire), four);
+
+  wire.clear();
+  addressIs(host, "10.0.9.1/24");
+  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));
+  host.port.in.ip("address del 10.0.9.1/24 dev Management1");
+  ASSERT_TRUE(sw.comes([&] {
+    return !sw.at<Ip::Status>("ip/status")
+                ->ipIntfStatus(IntfId("Management1"))
+                ->activeSecondaryWithMaskHas(Kovnet::IpAddrWithMask("10.0.9.1/24"));
+  }));
+  wire.clear();
+  sw.pass(10);
+  EXPECT_EQ(announced(wire), Lines());
+
+  wire.clear();
+  for (auto const* address : {"fe80::1/64", "2001:db8::1/64"}) addressIs(host, address);
+  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
+  sw.pass(10);
+  auto const all = announced(wire);
+  for (auto const* address : {"fe80::1", "2001:db8::1"})
+    EXPECT_EQ(std::count(all.begin(), all.end(), line("advertisement", address)), 2) << testing::PrintToString(all);
+  EXPECT_EQ(all.size(), 4u);
+
+  // Nothing holds the namespace any more: with it goes the other end of its cable.
+  sw.vrfDel("red");
+  sw.pass(5);
+  Net::ip("netns delete red");
+  EXPECT_TRUE(sw.comes([&] { return host.in.ifIndex("eth0") == 0; }));
+}
+
+TEST_F(Announce, ANewMacIsToldOnceThePortRunsWithIt) {
+  auto& host = this->host("blue", "Ethernet1", "10.0.1.1/24 10.0.1.2/24 " + allIp6);
+  sw.start();
+  Recorder wire(host.port);
+  sw.pass(10);
+  EXPECT_EQ(announced(wire), Lines());
+  EXPECT_FALSE(record("Ethernet1"));
+
+  // The other end is down: the kernel would take a packet, and nobody would hear it.
+  host.pluggedIs(false);
+  macIs(host, newMac);
+  sw.pass(120);
+  EXPECT_FALSE(record("Ethernet1"));
+  EXPECT_EQ(announced(wire), Lines());
+  host.pluggedIs(true);
+  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 12; }));
+  sw.pass(10);
+  auto lines = announced(wire);
+  EXPECT_EQ(lines.front().substr(0, 5), "reply");
+  for (auto const* address : {"10.0.1.1", "10.0.1.2"}) {
+    for (auto const* kind : {"reply ", "request "})
+      EXPECT_EQ(std::count(lines.begin(), lines.end(), kind + String(address) + " " + newMac.stringValue()), 2);
+  }
+  for (auto const* address : {"fe80::1", "2001:db8::1"})
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), "advertisement " + String(address) + " " + newMac.stringValue()),
+              2);
+  EXPECT_EQ(lines.size(), 12u) << testing::PrintToString(lines);
+  EXPECT_EQ(record("Ethernet1"), newMac);
+  EXPECT_EQ(record<Ip6ArpIntfToMacDir>("arp/ip6IntfToMac", "Ethernet1"), newMac);
+
+  wire.clear();
+  macIs(host, bridgeMac);  // its own again: told, and no record is left
+  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 12; }));
+  EXPECT_FALSE(record("Ethernet1"));
+}
+
+TEST_F(Announce, OneAddressOnTwoInterfacesIsToldOnBoth) {
+  auto& one = host("blue", "Ethernet1", "fe80::1/64");
+  auto& two = host("blue", "Ethernet2", "fe80::1/64");
+  sw.start();
+  sw.pass(10);
+  Recorder wire1(one.port), wire2(two.port);
+  for (auto const* host : {&one, &two}) macIs(*host, newMac);
+  for (auto* wire : {&wire1, &wire2})
+    EXPECT_TRUE(hears(*wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
+}
+
+TEST_F(Announce, TheNextAgentTellsOnlyWhatHasChanged) {
+  auto& same = host("blue", "Ethernet1", "10.0.1.1/24", newMac);
+  auto& other = host("blue", "Ethernet2", "10.0.2.1/24", newMac);
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return record("Ethernet1") == newMac && record("Ethernet2") == newMac; }));
+  sw.pass(10);
+  sw.stop();
+  Recorder wire1(same.port), wire2(other.port);
+  macIs(other, bridgeMac);
+  sw.pass(1);
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return announced(wire2).size() >= 4; }));
+  EXPECT_EQ(announced(wire1), Lines());
+}
+
+TEST_F(Announce, AnInterfaceThatMovesIsAnnouncedInItsNewVrf) {
+  auto& host = this->host("red", "Management1", "10.0.0.1/24");
+  sw.start();
+  Recorder wire(host.eth0);
+  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // with more to come
+  sw.in("red").ip("link set Management1 netns blue");
+  sw.pass(1);
+  wire.clear();
+  sw.in("blue").ip("address add 10.0.0.1/24 dev Management1");
+  sw.in("blue").ip("link set Management1 up");
+  sw.vrfDel("red");
+  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
+  sw.pass(10);
+  auto const lines = announced(wire);
+  EXPECT_GE(std::count(lines.begin(), lines.end(), "request 10.0.0.1 " + bridgeMac.stringValue()), 2);
+}
+
+TEST_F(Announce, SwitchedOffANewMacIsNotTold) {
+  ToggleOverride const off("ArpGratuitousNeighborResolution", false);
+  auto& host = this->host("blue", "Ethernet1", "10.0.1.1/24", newMac);
+  auto& management = this->host("blue", "Management1", "10.0.0.1/24");
+  Recorder wire(host.port), managementWire(management.port);
+  sw.start();
+  EXPECT_TRUE(sw.comes([&] { return announced(managementWire).size() >= 4; }));
+  macIs(host, EthAddr("02:00:00:00:00:cc"));
+  sw.pass(70);
+  EXPECT_EQ(announced(wire), Lines());
+  EXPECT_FALSE(record("Ethernet1"));
+}
+
+// Slices that end after every packet, while addresses come and go.
+TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
+  auto const queue = Kovkit::RunQueue::on(Kuv::activityManager().clock());
+  queue->yieldInTest = [] { return true; };
+  auto const address = [](int i) { return "10.0.0." + std::to_string(i); };
+  auto& host = this->host("red", "Management1", "10.0.1.1/32");  // stays the primary one
+  sw.start();
+  Recorder wire(host.port);
+  std::set<int> there;
+  for (int i = 1; i <= 60; ++i) {
+    addressIs(host, address(i) + "/32");
+    there.insert(i);
+    if (i % 3 != 0) continue;
+    sw.pass(0.3);
+    host.port.in.ip("address del " + address(i / 3) + "/32 dev Management1");
+    there.erase(i / 3);
+  }
+  sw.pass(30);
+  auto const lines = announced(wire);
+  for (int const i : there) {
+    for (auto const* kind : {"request ", "reply "})
+      EXPECT_EQ(std::count(lines.begin(), lines.end(), kind + address(i) + " " + bridgeMac.stringValue()), 2) << i;
+  }
+  queue->yieldInTest = {};
+}
+
+}  // namespace
+}  // namespace Arp

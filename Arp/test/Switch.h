@@ -23,6 +23,7 @@
 #include <list>
 
 #include "AgentBase/Log.h"
+#include "AgentBase/Toggle.h"
 #include "Arp/agent/ArpAgent.h"
 #include "Arp/test/Recorder.h"
 #include "KernelMirror/KernelMirror.h"
@@ -180,6 +181,8 @@ struct Switch {
     return Kuv::format("{} {} {}", vrfIds->vrf(key.vrfId).vrfName, key.addr, key.intfId);
   }
 
+  // The agent would announce each port when it starts: hosts hear only what a test asks for.
+  std::optional<ToggleOverride> quiet{std::in_place, "ArpGratuitousNeighborResolution", false};
   AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
   std::map<VrfName, std::unique_ptr<Net::Namespace>> namespaces;
   std::list<Host> hosts;

@@ -92,6 +92,11 @@ struct Ip6Addr : Bytes<16> {
     if (isLinkLocal()) address.b[2] = address.b[3] = address.b[4] = address.b[5] = 0;
     return address;
   }
+  constexpr Ip6Addr withIfIndex(U32 ifIndex) const {  // the way back, for a link-local one
+    auto address = *this;
+    for (int i = 0; i < 4; ++i) address.b[2 + i] = U8(ifIndex >> (24 - 8 * i));
+    return address;
+  }
   String stringValue() const;
   static Optional<Ip6Addr> fromText(std::string_view text);
 };

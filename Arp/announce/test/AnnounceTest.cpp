@@ -1,5 +1,4 @@
 // The switch's own addresses, as the hosts beside it hear of them.
-#include "AgentBase/Toggle.h"
 #include "Arp/test/Switch.h"
 
 namespace Arp {
@@ -10,6 +9,7 @@ String const allIp6 = "fe80::1/64 2001:db8::1/64";
 
 struct Announce : testing::Test {
   Announce() {
+    sw.quiet.reset();
     sw.at<Bridging::Config>("bridging/config")->bridgeMacAddrIs(bridgeMac);
     for (auto const* vrf : {"red", "blue"}) sw.vrfIs(vrf);
   }

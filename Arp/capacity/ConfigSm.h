@@ -1,0 +1,91 @@
+// Which interfaces are limited, and which VRF each of them is in.
+//
+// Three sources are joined, and any of them may come last: the configured capacities ("arp/config"), the interfaces'
+// VRFs ("l3/intf/status"), and the VRFs that the agent serves (State.h). A machine here looks at what is there, and
+// makes or drops what follows from it; the last link is the VRF's ConfigVrfSm. While nothing is limited, none of it
+// exists.
+#pragma once
+
+#include "Arp/capacity/ConfigVrfSm.h"
+#include "Arp/capacity/QuarmWaitSm.h"
+
+namespace Arp::CacheCapacity {
+
+class ArpIntfConfigSm : public Kuv::StateMachine {  // for each interface of the configuration
+ public:
+  struct Inputs {
+    IntfId intfId;
+    Ptr<ArpIntfConfig const> arpIntfConfig;
+    Ptr<All> all;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit ArpIntfConfigSm(Inputs inputs);
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ArpIntfConfigSm"};
+  void handleDestruction() override { cleanupIntfState(); }
+  void handleCapacities();
+  void cleanupIntfState();
+};
+
+class L3IntfStatusSm : public Kuv::StateMachine {  // for each limited interface with a VRF
+ public:
+  struct Inputs {
+    Ptr<IntfState> intfState;
+    Ptr<L3::Intf::Status const> l3IntfStatus;
+    Ptr<All> all;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit L3IntfStatusSm(Inputs inputs);
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::L3IntfStatusSm"};
+  void handleDestruction() override { cleanupVrfState(); }
+  void handleVrf();
+  void cleanupVrfState();
+};
+
+class L3IntfStatusDirSm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Ptr<L3::Intf::StatusDir const> l3IntfStatusDir;
+    Ptr<All> all;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit L3IntfStatusDirSm(Inputs inputs);
+  KUV_CHILDREN(IntfId, L3IntfStatusSm, l3IntfStatusSm)
+
+ private:
+  void handleIntf(IntfId const& intfId);
+};
+
+class ConfigSm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Ptr<Config const> arpConfig;
+    Ptr<Table::Status const> arpQuarm;
+    Ptr<L3::Intf::StatusDir const> l3IntfStatusDir;
+    Ptr<HelperFactoryBase const> helperFactory;
+    Ptr<All> all;
+    Ptr<StatusDir> statusDir;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit ConfigSm(Inputs inputs);
+
+  KUV_CHILD(Kovkit::TaskGroup, taskGroup)
+  KUV_CHILD(NetlinkCodef, netlinkCodef)  // this and the next two: while an interface is limited
+  KUV_CHILD(QuarmWaitConfigSm, quarmWaitConfigSm)
+  KUV_CHILD(L3IntfStatusDirSm, l3IntfStatusDirSm)
+  KUV_CHILDREN(VrfId, ConfigVrfSm, configVrfSm)
+  KUV_CHILDREN(IntfId, ArpIntfConfigSm, arpIntfConfigSm)
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ConfigSm"};
+  void handleDestruction() override;
+  void handleIntfConfig(String const& name);
+  void handleRunnable();
+  void handleVrf(VrfId vrfId);
+  Ptr<NetlinkHelperBase> const netlinkHelper_;
+};
+
+}  // namespace Arp::CacheCapacity

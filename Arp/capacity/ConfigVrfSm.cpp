@@ -1,0 +1,99 @@
+#include "Arp/capacity/ConfigVrfSm.h"
+
+namespace Arp::CacheCapacity {
+
+// ---- One cache of an interface
+
+template <class Cache> IntfCacheSm<Cache>::IntfCacheSm(Inputs inputs) : in(std::move(inputs)) {
+  this->watch(in.intfState, Cache::capacityChanged, &IntfCacheSm::handleCapacity);
+  handleCapacity();
+}
+
+template <class Cache> void IntfCacheSm<Cache>::handleCapacity() {
+  auto const capacity = Cache::capacity(*in.intfState);
+  auto const intfId = in.intfState->intfId();
+  auto const status = Cache::statuses(*in.vrf.statusDir).get(intfId);
+  if (!capacity) {
+    TRACE(8, "{} has unlimited {} capacity", intfId, Cache::name);
+    return stop();
+  }
+  TRACE(8, "{} has {} capacity of {} link-local excluded {}", intfId, Cache::name, capacity->capacity,
+        capacity->linkLocalExcluded);
+  bool const excluded = Cache::af == Kovnet::ipv6() && capacity->linkLocalExcluded;
+  if (enforcementSm() && status->linkLocalExcluded() == excluded) return status->capacityIs(capacity->capacity);
+  stop();  // who counts is another question now: all are looked at again
+  start({capacity->capacity, excluded});
+}
+
+template <class Cache> void IntfCacheSm<Cache>::start(ArpCacheCapacity const& capacity) {
+  auto const intfId = in.intfState->intfId();
+  auto const status = Cache::statuses(*in.vrf.statusDir).is(intfId, {});
+  status->capacityIs(capacity.capacity);
+  status->linkLocalExcludedIs(capacity.linkLocalExcluded);
+  auto const dispatcher = in.vrf.all->dispatcher(Cache::af)->dispatcherByIntfIs(dispatcherKey());
+  enforcementSmIs({.status = status,
+                   .nexthopHelper = in.nexthopHelper,
+                   .logHelper = Pelmo::make<LogHelper>(Cache::label, Kuv::text(intfId)),
+                   .netlinkCodef = in.vrf.netlinkCodef,
+                   .dispatcher = dispatcher});
+}
+
+template <class Cache> void IntfCacheSm<Cache>::stop() {
+  if (!enforcementSm()) return;
+  enforcementSmDel();
+  in.vrf.all->dispatcher(Cache::af)->dispatcherByIntfDel(dispatcherKey());
+  Cache::statuses(*in.vrf.statusDir).del(in.intfState->intfId());
+}
+
+template <class Cache> void IntfCacheSm<Cache>::handleNexthop(IpGenAddr const& address, bool isNexthop) {
+  auto const rule = enforcementSm();
+  // Before its load begins there is nothing to correct: the load judges the neighbour.
+  if (!rule || rule->in.dispatcher->state() == DispatcherBase::State::pending) return;
+  Table::ArpKey const key{in.vrf.vrfId, address, in.intfState->intfId()};
+  TRACE(8, "next-hop {} on {}: {}", address, key.intfId, isNexthop);
+  if (isNexthop) return rule->handleNexthopAdd(key);
+  auto const entry = Cache::rows(*in.vrf.arpQuarm).get(key);
+  if (entry != Table::ArpEntry()) rule->handleNexthopDel(entry);
+}
+
+template class IntfCacheSm<ArpCache>;
+template class IntfCacheSm<NbrCache>;
+
+// ---- An interface
+
+ConfigVrfIntfSm::ConfigVrfIntfSm(Inputs inputs) : in(std::move(inputs)) {
+  arpCacheSmIs(in);
+  nbrCacheSmIs({in.vrf, in.intfState, in.nexthopHelper});
+}
+
+void ConfigVrfIntfSm::handleNexthop(IpGenAddr const& address, bool isNexthop) {
+  if (address.isV4()) return arpCacheSm()->handleNexthop(address, isNexthop);
+  if (address.isV6()) return nbrCacheSm()->handleNexthop(address.v6Addr().plain(), isNexthop);
+  TRACE(1, "a next hop on {} has no address family", in.intfState->intfId());
+}
+
+// ---- A VRF
+
+ConfigVrfSm::ConfigVrfSm(Inputs inputs)
+    : in(std::move(inputs)), nexthopHelper_(in.helperFactory->createNexthopHelper(in.vrfCtx, this)) {
+  TRACE(8, "for vrfId {}", in.vrf.vrfId);
+  in.vrf.all->nexthopHelper[in.vrf.vrfId] = nexthopHelper_.get();
+  watch(in.vrfState, &VrfState::intfStateChanged, &ConfigVrfSm::handleVrfIntf);
+  for (auto const& [intfId, intf] : in.vrfState->intfState()) handleVrfIntf(intfId);
+}
+
+void ConfigVrfSm::handleDestruction() {
+  TRACE(8, "for vrfId {}", in.vrf.vrfId);
+  configVrfIntfSmDelAll();
+  in.vrf.all->nexthopHelper.erase(in.vrf.vrfId);
+}
+
+void ConfigVrfSm::handleVrfIntf(IntfId const& intfId) {
+  if (auto const intf = in.vrfState->intfState(intfId)) {
+    configVrfIntfSmIs(intfId, {in.vrf, intf, nexthopHelper_});
+  } else {
+    configVrfIntfSmDel(intfId);
+  }
+}
+
+}  // namespace Arp::CacheCapacity

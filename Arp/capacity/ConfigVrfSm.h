@@ -1,0 +1,70 @@
+// A VRF with limited interfaces: the rule for each of them, in each family that has a capacity.
+#pragma once
+
+#include "Arp/capacity/EnforcementSm.h"
+#include "Arp/capacity/Family.h"
+
+namespace Arp::CacheCapacity {
+
+struct VrfInputs {  // what the machines of a VRF work with
+  VrfId vrfId;
+  Ptr<Table::Status const> arpQuarm;
+  Ptr<StatusDir> statusDir;
+  Ptr<All> all;
+  Ptr<NetlinkCodef> netlinkCodef;
+  bool operator==(VrfInputs const&) const = default;
+};
+
+// An interface's cache of one family: while it has a capacity there are its status, its dispatcher and the rule.
+template <class Cache> class IntfCacheSm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    VrfInputs vrf;
+    Ptr<IntfState const> intfState;
+    Ptr<NexthopHelperBase const> nexthopHelper;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit IntfCacheSm(Inputs inputs);
+  KUV_CHILD(EnforcementSm, enforcementSm)
+
+  void handleNexthop(IpGenAddr const& address, bool isNexthop);  // it has become one, or is none any more
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ConfigVrfIntfSm"};
+  void handleDestruction() override { stop(); }
+  void handleCapacity();
+  void start(ArpCacheCapacity const& capacity);
+  void stop();
+  DispatcherKeyByIntf dispatcherKey() const { return {in.vrf.vrfId, in.intfState->intfId()}; }
+};
+
+class ConfigVrfIntfSm : public Kuv::StateMachine {
+ public:
+  using Inputs = IntfCacheSm<ArpCache>::Inputs;
+  Inputs const in;
+  explicit ConfigVrfIntfSm(Inputs inputs);
+  void handleNexthop(IpGenAddr const& address, bool isNexthop);
+  KUV_CHILD(IntfCacheSm<ArpCache>, arpCacheSm)
+  KUV_CHILD(IntfCacheSm<NbrCache>, nbrCacheSm)
+};
+
+class ConfigVrfSm : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    VrfInputs vrf;
+    Ptr<VrfState const> vrfState;
+    Ptr<VrfCtx const> vrfCtx;
+    Ptr<HelperFactoryBase const> helperFactory;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit ConfigVrfSm(Inputs inputs);
+  KUV_CHILDREN(IntfId, ConfigVrfIntfSm, configVrfIntfSm)
+
+ private:
+  static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ConfigVrfSm"};
+  void handleDestruction() override;
+  void handleVrfIntf(IntfId const& intfId);
+  Ptr<NexthopHelperBase> const nexthopHelper_;
+};
+
+}  // namespace Arp::CacheCapacity

@@ -1,0 +1,61 @@
+// The two questions that the cache capacity puts to the outside: is a neighbour somebody's next hop, and delete it from
+// the kernel. Tests put recording helpers in their place, through the factory.
+#pragma once
+
+#include "Arp/capacity/State.h"
+#include "Kuv/StateMachine.h"
+
+namespace Arp::CacheCapacity {
+
+class ConfigVrfSm;
+
+class NetlinkHelperBase : public Pelmo::Node {
+ public:
+  virtual void neighborIgnore(IpGenAddr const& address) = 0;  // it was due, and is spared
+  virtual void neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr const& address) = 0;
+};
+
+class NetlinkHelper : public NetlinkHelperBase {
+ public:
+  void neighborIgnore(IpGenAddr const&) override { ++ignoredNeighbor; }
+  void neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr const& address) override;
+  U32 ignoredNeighbor = 0, deletedArpNeighbor = 0, deletedIpv6Neighbor = 0;
+};
+
+class NexthopHelperBase : public Kuv::StateMachine {
+ public:
+  virtual bool isNexthop(Table::ArpEntry const& entry) const = 0;
+};
+
+// A VRF's. What becomes a next hop, or is none any more, it tells the machine of the interface. Of an IPv6 link-local
+// address the next hops know two forms, with and without the kernel's interface index; the neighbour table has it
+// without.
+class NexthopHelper : public NexthopHelperBase {
+ public:
+  struct Inputs {
+    Ptr<VrfCtx const> vrfCtx;
+    ConfigVrfSm* configVrfSm;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit NexthopHelper(Inputs inputs);
+  bool isNexthop(Table::ArpEntry const& entry) const override;
+
+ private:
+  void handleNexthopEntry(MonitoredNexthop::Entry const& nextHop);
+};
+
+class HelperFactoryBase : public Pelmo::Node {
+ public:
+  virtual Ptr<NetlinkHelperBase> createNetlinkHelper() const = 0;
+  virtual Ptr<NexthopHelperBase> createNexthopHelper(Ptr<VrfCtx const> const& vrfCtx, ConfigVrfSm* vrf) const = 0;
+};
+
+class HelperFactory : public HelperFactoryBase {
+ public:
+  Ptr<NetlinkHelperBase> createNetlinkHelper() const override { return Pelmo::make<NetlinkHelper>(); }
+  Ptr<NexthopHelperBase> createNexthopHelper(Ptr<VrfCtx const> const& vrfCtx, ConfigVrfSm* vrf) const override {
+    return Pelmo::make<NexthopHelper>(NexthopHelper::Inputs{vrfCtx, vrf});
+  }
+};
+
+}  // namespace Arp::CacheCapacity

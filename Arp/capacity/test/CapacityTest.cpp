@@ -1,0 +1,276 @@
+// Limits for an interface's learned neighbours, on tables and entities of the test's own.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "AgentBase/Log.h"
+#include "Arp/capacity/CacheCapacitySm.h"
+#include "Arp/capacity/CliConfigSm.h"
+
+namespace Arp::CacheCapacity {
+namespace {
+
+// Notes what it is to delete.
+struct NetlinkHelperForTest : NetlinkHelperBase {
+  void neighborIgnore(IpGenAddr const& address) override { ignoredNeighbor.insert(address); }
+  void neighborDelete(int, U32 ifIndex, IpGenAddr const& address) override {
+    deletedNeighbor[address] = ifIndex;
+    ++deletions;
+  }
+  std::map<IpGenAddr, U32> deletedNeighbor;
+  std::set<IpGenAddr> ignoredNeighbor;
+  int deletions = 0;
+};
+struct HelperFactoryForTest : HelperFactory {
+  Ptr<NetlinkHelperBase> createNetlinkHelper() const override { return netlink; }
+  Ptr<NetlinkHelperForTest> const netlink = Pelmo::make<NetlinkHelperForTest>();
+};
+
+IntfId const et1("Ethernet1"), et2("Ethernet2");
+VrfId const red = 1, blue = 2;
+IpGenAddr ip(int i) { return IpGenAddr("10.0.0." + std::to_string(i)); }
+
+struct Capacity : testing::Test {
+  Capacity() {
+    Kuv::activityManager().clock()->nowIs(1000);
+    Kuv::logSinkIs([this](int, std::string_view line) {
+      log.push_back(line.find("REACHED") != line.npos ? "reached" : "normal");
+    });
+    for (auto const& [intf, vrf] : {std::pair(et1, red), {et2, red}}) l3->intfStatusIs(intf)->vrfIdIs(vrf);
+    for (VrfId const vrf : {red, blue}) vrfIs(vrf);
+  }
+  ~Capacity() override {
+    Kuv::logSinkIs([](int, std::string_view) {});
+    Kuv::activityManager().clock()->nowIs(0);
+  }
+  void vrfIs(VrfId vrf) {
+    auto const devices = Pelmo::make<Interface::DeviceIntfStatusDir>();
+    for (auto const& intf : {et1, et2}) devices->intfStatusAndDeviceNameIs(intf, {nullptr, "et", U32(vrf.value)});
+    all->vrfCtxIs(vrf, {Pelmo::make<NetlinkSocket>(), devices, nextHops});
+  }
+  void capacityIs(String const& intf, std::optional<ArpCacheCapacity> capacity) {
+    config->arpIntfConfigIs(intf)->arpCacheCapacityIs(capacity);
+  }
+  void learned(int i, IntfId intf = et1, bool isStatic = false) {
+    table->arpEntryIs({{red, ip(i), intf}, EthAddr("02:00:00:00:00:01"), isStatic, 1});
+    pass();
+  }
+  void gone(int i, IntfId intf = et1) {
+    table->arpEntryDel({red, ip(i), intf});
+    pass();
+  }
+  static void pass(Kuv::Seconds time = 0.1) { Kuv::activityManager().pass(time); }
+  std::set<int> counted(IntfId intf = et1) const {
+    std::set<int> all;
+    if (auto const state = status->arpIntfStatus(intf)) {
+      for (auto const& address : state->cacheEntry()) all.insert(address.v4Addr().b[3]);
+    }
+    return all;
+  }
+  std::vector<String> logged() { return std::exchange(log, {}); }
+
+  Ptr<Config> const config = Pelmo::make<Config>();
+  Ptr<Table::Status> const table = Pelmo::make<Table::Status>("arp/status");
+  Ptr<L3::Intf::StatusDir> const l3 = Pelmo::make<L3::Intf::StatusDir>();
+  Ptr<StatusDir> const status = Pelmo::make<StatusDir>();
+  Ptr<MonitoredNexthop::Status> const nextHops = Pelmo::make<MonitoredNexthop::Status>();
+  Ptr<All> const all = Pelmo::make<All>();
+  Ptr<HelperFactoryForTest> const factory = Pelmo::make<HelperFactoryForTest>();
+  NetlinkHelperForTest& kernel = *factory->netlink;
+  std::vector<String> log;
+  Ptr<ConfigSm> sm = Pelmo::make<ConfigSm>(ConfigSm::Inputs{config, table, l3, factory, all, status});
+};
+
+using Log = std::vector<String>;
+using Count = std::set<int>;
+
+TEST_F(Capacity, WhoIsOneTooManyLeavesTheKernel) {
+  for (int i = 1; i <= 5; ++i) learned(i);
+  capacityIs("Ethernet1", {{3}});
+  pass();
+  EXPECT_EQ(counted(), (Count{1, 2, 3, 4, 5})) << "who was there stays";
+  EXPECT_EQ(logged(), Log{"reached"});
+  EXPECT_EQ(kernel.deletions, 0);
+
+  learned(6);
+  EXPECT_EQ(kernel.deletedNeighbor, (std::map<IpGenAddr, U32>{{ip(6), 1}}));
+  EXPECT_EQ(counted(), (Count{1, 2, 3, 4, 5}));
+  pass(10);
+  EXPECT_EQ(kernel.deletions, 2) << "it is still in the table";
+  gone(6);
+  pass(30);
+  EXPECT_EQ(kernel.deletions, 2);
+
+  for (int i = 1; i <= 3; ++i) {
+    EXPECT_EQ(logged(), Log());
+    gone(i);
+  }
+  EXPECT_EQ(logged(), Log{"normal"});
+  learned(7);
+  EXPECT_EQ(counted(), (Count{4, 5, 7}));
+  EXPECT_EQ(logged(), Log{"reached"});
+  EXPECT_EQ(kernel.deletions, 2);
+}
+
+TEST_F(Capacity, ANewCapacityIsToldAndDeletesNobody) {
+  for (int i = 1; i <= 7; ++i) learned(i);
+  struct Case {
+    std::optional<ArpCacheCapacity> capacity;
+    Log log;
+  };
+  for (auto const& [capacity, wanted] : std::vector<Case>{{{{10}}, {}},
+                                                          {{{5}}, {"reached"}},
+                                                          {{{6}}, {}},
+                                                          {{{8}}, {"normal"}},
+                                                          {{{7}}, {"reached"}},
+                                                          {{}, {}},
+                                                          {{{0}}, {"reached"}},
+                                                          {{{9}}, {"normal"}}}) {
+    capacityIs("Ethernet1", capacity);
+    pass();
+    EXPECT_EQ(logged(), wanted) << (capacity ? int(capacity->capacity) : -1);
+    EXPECT_EQ(counted().size(), capacity ? 7u : 0u);
+    EXPECT_EQ(status->arpIntfStatusHas(et1), capacity.has_value());
+  }
+  EXPECT_EQ(kernel.deletions, 0);
+}
+
+TEST_F(Capacity, ConfiguredOnesAndNextHopsNeitherCountNorGo) {
+  learned(1, et1, true);
+  nextHops->nextHopIs({ip(2), et1});
+  learned(2);
+  learned(3);
+  capacityIs("Ethernet1", {{1}});
+  nextHops->nextHopDel({ip(2), et1});  // before its load has begun
+  nextHops->nextHopIs({ip(2), et1});
+  pass();
+  EXPECT_EQ(counted(), Count{3});
+  learned(4);
+  EXPECT_EQ(kernel.deletedNeighbor.count(ip(4)), 1u);
+  nextHops->nextHopIs({ip(4), et1});  // somebody needs it now
+  pass(30);
+  EXPECT_EQ(kernel.deletions, 1);
+  nextHops->nextHopDel({ip(4), et1});
+  pass();
+  EXPECT_EQ(kernel.deletions, 2) << "judged like a new one";
+  learned(4, et1, true);
+  pass(30);
+  EXPECT_EQ(kernel.deletions, 2);
+  EXPECT_EQ(counted(), Count{3});
+}
+
+TEST_F(Capacity, LinkLocalNextHopsAreKnownInBothForms) {
+  Kovnet::Ip6Addr const plain("fe80::7");
+  config->arpIntfConfigIs("Ethernet1")->nbrCacheCapacityIs(ArpCacheCapacity{0, false});
+  pass();
+  for (IpGenAddr const form : {plain, plain.withIfIndex(1)}) {
+    nextHops->nextHopIs({form, et1});
+    table->neighborEntryIs({{red, plain, et1}, EthAddr("02:00:00:00:00:07"), false, 1});
+    pass();
+    EXPECT_EQ(kernel.deletions, 0) << Kuv::text(form);
+    table->neighborEntryDel({red, plain, et1});
+    nextHops->nextHopDel({form, et1});
+    pass();
+  }
+  config->arpIntfConfig("Ethernet1")->nbrCacheCapacityIs(ArpCacheCapacity{0, true});  // none of them counts
+  pass();
+  table->neighborEntryIs({{red, plain, et1}, EthAddr("02:00:00:00:00:07"), false, 1});
+  pass();
+  EXPECT_EQ(kernel.deletions, 0);
+}
+
+TEST_F(Capacity, AnUnlimitedInterfaceKeepsWhoWasToGo) {
+  capacityIs("Ethernet1", {{0}});
+  capacityIs("Ethernet2", {{0}});
+  pass();
+  learned(1);
+  EXPECT_EQ(kernel.deletions, 1);
+  capacityIs("Ethernet1", {});
+  pass(30);
+  EXPECT_EQ(kernel.deletions, 1);
+  capacityIs("Ethernet2", {});
+  EXPECT_FALSE(sm->netlinkCodef() || sm->quarmWaitConfigSm() || sm->l3IntfStatusDirSm());
+  EXPECT_TRUE(all->vrfState().empty() && all->intfState().empty() && sm->configVrfSm().empty());
+}
+
+// Configuration, interface and VRF in every order, and an interface that moves.
+TEST_F(Capacity, ItHoldsWhicheverPartComesLast) {
+  learned(1);
+  std::vector<std::function<void(bool)>> parts{
+      [&](bool there) { capacityIs("Ethernet1", there ? std::optional(ArpCacheCapacity{5}) : std::nullopt); },
+      [&](bool there) { there ? l3->intfStatusIs(et1)->vrfIdIs(red) : void(l3->intfStatusDel(et1)); },
+      [&](bool there) { there ? vrfIs(red) : void(all->vrfCtxDel(red)); }};
+  std::vector<int> order{0, 1, 2};
+  for (auto const& part : parts) part(false);
+  do {
+    for (int const i : order) {
+      EXPECT_EQ(counted(), Count());
+      parts[i](true);
+      pass();
+    }
+    EXPECT_EQ(counted(), Count{1});
+    for (int const i : order) {
+      parts[i](false);
+      pass();
+      EXPECT_EQ(counted(), Count());
+    }
+  } while (std::next_permutation(order.begin(), order.end()));
+
+  for (auto const& part : parts) part(true);
+  pass();
+  l3->intfStatus(et1)->vrfIdIs(blue);
+  pass();
+  EXPECT_TRUE(status->arpIntfStatusHas(et1));
+  EXPECT_EQ(counted(), Count()) << "its neighbours were red's";
+  config->arpIntfConfigIs("nonsense")->arpCacheCapacityIs(ArpCacheCapacity{0});
+  EXPECT_TRUE(status->arpIntfStatusHas(et1));
+}
+
+// Slices of one item, while rows and interfaces come and go.
+TEST_F(Capacity, EveryCountEqualsTheTable) {
+  auto const queue = Kovkit::RunQueue::on(Kuv::activityManager().clock());
+  queue->yieldInTest = [] { return true; };
+  for (unsigned seed = 0; seed < 30; ++seed) {
+    std::mt19937 random(seed);
+    auto const any = [&](int n) { return int(random() % n); };
+    for (int change = 0; change < 200; ++change) {
+      auto const intf = any(2) ? et1 : et2;
+      Table::ArpKey const key{red, ip(1 + any(9)), intf};
+      switch (any(5)) {
+        case 0: table->arpEntryDel(key); break;
+        case 1: capacityIs(Kuv::text(intf), any(3) ? std::optional(ArpCacheCapacity{100}) : std::nullopt); break;
+        case 2: Kuv::activityManager().turn(0); break;
+        default: table->arpEntryIs({key, EthAddr("02:00:00:00:00:01"), any(4) == 0, 1});
+      }
+    }
+    pass(1);
+    for (auto const& [name, intf] : {std::pair("Ethernet1", et1), {"Ethernet2", et2}}) {
+      Count wanted;
+      for (auto const& [key, entry] : table->arpEntry()) {
+        if (key.intfId == intf && !entry.isStatic) wanted.insert(key.addr.v4Addr().b[3]);
+      }
+      auto const limited = config->arpIntfConfig(name) && config->arpIntfConfig(name)->arpCacheCapacity();
+      EXPECT_EQ(counted(intf), limited ? wanted : Count()) << "seed " << seed << " " << name;
+    }
+  }
+  queue->yieldInTest = {};
+}
+
+TEST(CliConfig, ShowsTheConfiguredTimersOnly) {
+  auto const config = Pelmo::make<Config>();
+  auto const status = Pelmo::make<CliStatus>();
+  status->cliIntfStatusIs("Ethernet9");  // an earlier agent's
+  config->globalArpTimeoutIs(60);
+  config->arpIntfConfigIs("Ethernet1")->timeoutV4Is(30);
+  auto const sm = Pelmo::make<CliConfigSm>(CliConfigSm::Inputs{config, status});
+  EXPECT_EQ(status->globalArpTimeout(), 60u);
+  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV4(), 30u);
+  EXPECT_FALSE(status->cliIntfStatusHas("Ethernet9"));
+  config->arpIntfConfig("Ethernet1")->timeoutV6Is(40);
+  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV6(), 40u);
+  config->arpIntfConfigDel("Ethernet1");
+  EXPECT_FALSE(status->cliIntfStatusHas("Ethernet1"));
+}
+
+}  // namespace
+}  // namespace Arp::CacheCapacity

@@ -18,7 +18,6 @@ struct Ports : KernelFeed::Sink {
     ports.clear();
     neighbors.clear();
   }
-  void passEnds() override {}
   void link(KernelLink const& link, bool) override {
     if (IntfId::fromText(link.deviceName)) ports.insert(link.ifIndex);
   }
@@ -28,7 +27,8 @@ struct Ports : KernelFeed::Sink {
 
 void deletePermanentNeighborsOf(NamespaceName const& ns) {
   Ports found;
-  KernelFeed const feed(ns, found);
+  KernelFeed feed(ns, found);
+  while (feed.readPass()) continue;
   netlinkHandle handle{};
   if (createNetlinkSocket(handle, 0, ns.c_str(), SOCK_DGRAM, true, 0) != 0) throw Kuv::Errno(errno, "netlink socket");
   Descriptor const socket(handle.fd);

@@ -73,6 +73,7 @@ struct Switch {
     namespaceIs("hosts");
     vrfIs("default");
     mirror = Pelmo::make<KernelMirror>(services);
+    pass(0);
   }
   ~Switch() {
     for (auto const& device : devices) in("default").ip("link del " + device);

@@ -34,6 +34,10 @@ void ConnectedRoutes::del(IpGenPrefix const& prefix, IntfId intfId) {
   routes_.erase(route);
 }
 
+void ConnectedRoutes::writeAgain() {
+  for (auto const& [prefix, route] : routes_) write(prefix, route);
+}
+
 void ConnectedRoutes::write(IpGenPrefix const& prefix, Route const& route) {
   Quarm::FibGen::Fec fec{route.fecId, {}};
   for (auto const intfId : route.intfIds) fec.via.push_back({{}, intfId});

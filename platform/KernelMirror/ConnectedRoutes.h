@@ -35,6 +35,7 @@ class ConnectedRoutes {
   ConnectedRoutes(Ptr<KuvSharedMem::EntityManager> const& tables, VrfName const& vrf, U32 fecMode, U64& lastFecId);
   void is(IpGenPrefix const& prefix, IntfId intfId);
   void del(IpGenPrefix const& prefix, IntfId intfId);
+  void writeAgain();
 
  private:
   template <class Route, class Connected> struct Family {

@@ -30,6 +30,7 @@ void Interfaces::is(Interface const& interface) {
 }
 
 void Interfaces::del(IntfId id) {
+  if (auto const config = config_->ipIntfConfig(id)) config->l3ConfigDel();  // its VRF; settings outlive a device
   ip6_->l3IntfDel(id);
   ip_->l3IntfDel(id);
   l3_->intfStatusDel(id);

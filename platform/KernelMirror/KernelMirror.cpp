@@ -4,24 +4,44 @@ KernelMirror::KernelMirror(AgentBase::Services const& services, int receiveBuffe
     : shared_(services, receiveBuffer),
       vrfs_(Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, Cell::path("ip/vrf/status/local", 0))),
       second_(Kuv::activityManager().clock()) {
+  taskIs({Kovkit::TaskSchedulerRoot::findOrCreateScheduler(), 0, "kernelMirror"});
+  watch(task(), &Kovkit::Task::taskRun, &KernelMirror::handleTaskRun);
   watch(&second_, &Kuv::Alarm::due, &KernelMirror::look);
   look();
+}
+
+// Without a namespace it is not to be served.
+Mirror::VrfMirror::Inputs KernelMirror::wanted(L3::VrfName const& name) {
+  auto const status = vrfs_->vrf(name);
+  auto const ns = status ? status->networkNamespace() : Kovnet::NamespaceName();
+  return {&shared_, name, ns, Kovnet::namespaceId(ns.c_str())};
 }
 
 void KernelMirror::look() {
   second_.timeMinIs(Kuv::System::currentTime() + 1);
   for (auto const& [name, mirror] : vrf()) {
-    if (!vrfs_->vrfHas(name)) vrfDel(name);
+    if (!mirror->serves(wanted(name))) toServeIs(name);
   }
-  for (auto const& [name, status] : vrfs_->vrf()) serve(name, status->networkNamespace());
+  for (auto const& [name, status] : vrfs_->vrf()) {
+    if (!vrfHas(name) && wanted(name).nsInode) toServeIs(name);
+  }
+  if (toServeSize()) task()->scheduleTask();
 }
 
-void KernelMirror::serve(L3::VrfName const& name, Kovnet::NamespaceName const& ns) {
-  auto const inode = Kovnet::namespaceId(ns.c_str());
-  if (!inode) return void(vrfDel(name));
+void KernelMirror::handleTaskRun() {
+  toServeDrain(task(), [this](auto const& name) { serve(name); });
+}
+
+void KernelMirror::serve(L3::VrfName const& name) {
+  auto const inputs = wanted(name);
+  if (auto const old = vrf(name); old && !old->serves(inputs)) {
+    if (!old->leave()) return void(toServeIs(name));
+    vrfDel(name);
+  }
+  if (!inputs.nsInode) return;
   try {
-    vrfIs(name, {&shared_, name, ns, inode})->readable();  // also makes up for a pass that failed
-  } catch (std::exception const& failure) {                // a namespace needs a moment between its name and its life
-    TRACE(1, "vrf {} in {}: {}", name, ns, failure.what());
+    vrfIs(name, inputs);
+  } catch (std::exception const& failure) {  // a namespace needs a moment between its name and its life
+    TRACE(1, "vrf {} in {}: {}", name, inputs.ns, failure.what());
   }
 }

@@ -56,6 +56,7 @@ VrfMirror::VrfMirror(Inputs inputs)
     : in(std::move(inputs)),
       vrfId_(in.shared->vrfIdOf(in.name)),
       nsId_(in.shared->nsIdOf(in.ns)),
+      work_(Kuv::activityManager().clock()),
       rows_(in.shared->services.sharedMemory, "kni/ns/" + in.ns + "/status"),
       routes_(in.shared->services.sharedMemory, in.name, in.shared->l3Config->fecMode(), in.shared->lastFecId) {
   try {
@@ -70,23 +71,51 @@ VrfMirror::~VrfMirror() = default;
 
 void VrfMirror::publish() {
   auto& shared = *in.shared;
+  kernelIs({.name = in.ns});
+  watch(kernel(), &Kuv::FileDescriptor::readable, [this] { feed_->readable(); });
+  watch(&work_, &Kovkit::Run::due, &VrfMirror::handleWork);
+  watch(shared.services.sharedMemory, &KuvSharedMem::EntityManager::writeAgain, &VrfMirror::writeAgain);
+  announce();
+  feed_.emplace(in.ns, static_cast<Sink&>(*this), shared.receiveBuffer);
+  kernel()->descriptorIs(feed_->descriptor());
+}
+
+void VrfMirror::announce() {
+  auto& shared = *in.shared;
   shared.vrfIdMap->vrfIs({vrfId_, in.name});
   shared.vrfNames->nameToIdMapIs()->vrfNameToIdIs(in.name, vrfId_);
-  feed_.emplace(in.ns, static_cast<Sink&>(*this), shared.receiveBuffer);
-  kernelIs({.name = in.ns})->descriptorIs(feed_->descriptor());
-  watch(kernel(), &Kuv::FileDescriptor::readable, &VrfMirror::readable);
-
-  auto const ready = Pelmo::make<TormelReady::FibReady>();
-  ready->vrfReadyIs(true);
-  shared.fibReady->entityPtrIs(in.name, ready);
+  if (!complete_) return;
+  if (!shared.fibReady->entityPtrHas(in.name)) {
+    auto const ready = Pelmo::make<TormelReady::FibReady>();
+    ready->vrfReadyIs(true);
+    shared.fibReady->entityPtrIs(in.name, ready);
+  }
   shared.nsMap->nsMapIs({{in.ns}, nsId_});
+}
+
+void VrfMirror::writeAgain() {
+  if (!feed_) return;
+  announce();
+  routes_.writeAgain();
+  feed_->pass();
+}
+
+void VrfMirror::stop() {
+  if (kernel()) kernel()->descriptorIs(-1);
+  feed_.reset();
+  work_.timeMinIs(Kuv::never);
+  in.shared->fibReady->entityPtrDel(in.name);
+}
+
+bool VrfMirror::leave() {
+  if (feed_) stop();
+  for (int i = 0; i < 1000 && !neighbors_.empty(); ++i) neighborDel(neighbors_.begin()->first);
+  return neighbors_.empty();
 }
 
 void VrfMirror::withdraw() {
   auto& shared = *in.shared;
-  if (kernel()) kernel()->descriptorIs(-1);
-  feed_.reset();
-  shared.fibReady->entityPtrDel(in.name);
+  stop();
   while (!neighbors_.empty()) neighborDel(neighbors_.begin()->first);
   while (!devices_.empty()) deviceDel(devices_.begin()->first);
   shared.vrfNames->nameToIdMapIs()->vrfNameToIdDel(in.name);
@@ -94,11 +123,47 @@ void VrfMirror::withdraw() {
   shared.nsMap->nsMapDel({in.ns});
 }
 
-void VrfMirror::passEnds() {
-  for (auto next = neighbors_.begin(); next != neighbors_.end();) {
-    auto const each = next++;
-    if (each->second != pass_) neighborDel(each->first);
+// ---- a pass
+
+void VrfMirror::passBegins() {
+  ++pass_;
+  reads_ = Reads::all;
+  unseen_ = neighbors_.size();
+  kernel()->notifyOnReadableIs(false);
+  work_.timeMinIs(0);
+}
+
+void VrfMirror::handleWork() try {
+  while (goOn()) {
+    if (work_.shouldYield()) return work_.timeMinIs(0);
   }
+} catch (std::exception const& failure) {
+  TRACE(1, "vrf {} in {}: {}", in.name, in.ns, failure.what());
+  feed_->pass();
+  work_.timeMinIs(Kuv::System::currentTime() + 1);
+}
+
+// One step. False: the pass is complete.
+bool VrfMirror::goOn() {
+  if (reads_ != Reads::nothing) {
+    if (feed_->readPass()) return true;
+    bool const again = reads_ == Reads::all && unseen_ > 0;
+    reads_ = again ? Reads::neighborsAgain : Reads::nothing;
+    if (again) feed_->readNeighborsAgain();
+    next_ = neighbors_.begin();
+    return true;
+  }
+  if (unseen_ > 0) {
+    auto const each = next_++;
+    if (each->second != pass_) neighborDel(each->first);
+    return true;
+  }
+  passEnds();
+  kernel()->notifyOnReadableIs(true);
+  return false;
+}
+
+void VrfMirror::passEnds() {
   for (auto next = devices_.begin(); next != devices_.end();) {
     auto& [ifIndex, device] = *next++;
     if (device.pass != pass_) {
@@ -107,7 +172,7 @@ void VrfMirror::passEnds() {
       interfaceIs(device);
     }
   }
-  if (pass_ == 1) return;
+  if (!std::exchange(complete_, true)) return announce();
   for (auto& [ifIndex, device] : devices_) {
     ++device.changeCount;
     rowIs(device);
@@ -217,7 +282,8 @@ void VrfMirror::connectedAre(Device& device, std::set<IpGenPrefix> prefixes) {
 void VrfMirror::neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) {
   Neighbor const key{neighbor.ifIndex, neighbor.addr};
   if (!present) return neighborDel(key);
-  neighbors_[key] = pass_;
+  auto const [known, added] = neighbors_.try_emplace(key, pass_);
+  if (std::exchange(known->second, pass_) != pass_) --unseen_;
   auto const& rows = in.shared->neighbors;
   if (neighbor.addr.isV4()) {
     rows->arpEntryIs({{neighbor.ifIndex, neighbor.addr.v4Addr(), nsId_}, neighbor.mac, neighbor.isStatic});
@@ -227,7 +293,10 @@ void VrfMirror::neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) {
 }
 
 void VrfMirror::neighborDel(Neighbor neighbor) {
-  if (!neighbors_.erase(neighbor)) return;
+  auto const known = neighbors_.find(neighbor);
+  if (known == neighbors_.end()) return;
+  if (known->second != pass_) --unseen_;
+  neighbors_.erase(known);
   auto const& rows = in.shared->neighbors;
   if (neighbor.addr.isV4()) {
     rows->arpEntryDel({neighbor.ifIndex, neighbor.addr.v4Addr(), nsId_});

@@ -2,9 +2,14 @@
 //
 // What the kernel reports of the VRF's namespace is written on at once, and only where it differs. An interface comes
 // before its neighbours and goes after them; the namespace's row in the map of namespaces comes when all the rest is
-// there, and goes last, because the agent takes what the tables lack from then on for gone. After a repeated pass, when
-// events were lost, the change count of every interface goes up: a device may have been down meanwhile, without its
-// neighbours.
+// there, and goes last, because the agent takes what the tables lack from then on for gone.
+//
+// A pass over the whole namespace goes in slices, and so does what follows from it: first the neighbours that it has
+// not found leave, then addresses and devices. Events wait in the socket until then. The kernel moves neighbours while
+// it tells them part by part, and may pass one by; so before any leaves they are read a second time. After a repeated
+// pass, when events were lost, the change count of every interface goes up: a device may have been down meanwhile,
+// without its neighbours. Its flags are as before then, the learned neighbours have been told, and what is left to look
+// at are those that are configured.
 //
 // Every device has a row in the table of its namespace. One that is named like an interface ("Ethernet1") is that
 // interface, unless another device of the switch had the name first; when that one goes, this one takes its place.
@@ -14,6 +19,7 @@
 
 #include "KernelMirror/ConnectedRoutes.h"
 #include "KernelMirror/Interfaces.h"
+#include "Kovkit/Run.h"
 #include "Kovnet/KernelFeed.h"
 
 namespace Mirror {
@@ -54,7 +60,8 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   } const in;
   explicit VrfMirror(Inputs inputs);  // throws when the namespace cannot be read
   ~VrfMirror() override;
-  void readable() { feed_->readable(); }
+  bool serves(Inputs const& wanted) const { return feed_ && in == wanted; }
+  bool leave();  // begins to, or goes on; true: it can be deleted without many words
 
  private:
   struct Neighbor {
@@ -69,9 +76,14 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   void handleDestruction() override { withdraw(); }
   void publish();
   void withdraw();
+  void stop();
+  void writeAgain();
+  void announce();
 
-  void passBegins() override { ++pass_; }
-  void passEnds() override;
+  void passBegins() override;
+  void handleWork();
+  bool goOn();
+  void passEnds();
   void link(Kovnet::KernelLink const& link, bool present) override;
   void address(Kovnet::KernelAddress const& address, bool present) override;
   void neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) override;
@@ -86,9 +98,17 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
 
   VrfId const vrfId_;
   U32 const nsId_;
-  unsigned pass_ = 0;
   std::map<U32, Device> devices_;
-  std::unordered_map<Neighbor, unsigned, Hash> neighbors_;  // and the pass that saw them last
+  using Neighbors = std::unordered_map<Neighbor, unsigned, Hash>;
+  Neighbors neighbors_;  // and the pass that saw them last
+
+  unsigned pass_ = 0;
+  enum class Reads : U8 { all, neighborsAgain, nothing } reads_ = Reads::all;
+  std::size_t unseen_ = 0;    // neighbours that the pass has not found
+  Neighbors::iterator next_;  // to be compared; only this adds or removes any meanwhile
+  bool complete_ = false;     // the first pass is
+  Kovkit::Run work_;
+
   Written<KernelNetInfo::Status> const rows_;
   ConnectedRoutes routes_;
   Kuv::Optional<Kovnet::KernelFeed> feed_;

@@ -12,6 +12,7 @@ namespace Kovnet {
 namespace {
 
 constexpr U32 groups = RTMGRP_LINK | RTMGRP_NEIGH | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+constexpr U16 kinds[] = {RTM_GETLINK, RTM_GETADDR, RTM_GETNEIGH};
 constexpr std::size_t datagram = 1 << 16;  // the kernel's are smaller
 constexpr int most = 64;                   // datagrams at once; the loop has other work too
 
@@ -59,15 +60,9 @@ KernelFeed::KernelFeed(NamespaceName const& ns, Sink& sink, int receiveBuffer)
 
 void KernelFeed::readable() {
   for (int i = 0; i < most; ++i) {
-    auto const size = recv(events_.get(), buffer_.data(), buffer_.size(), MSG_DONTWAIT);
-    if (size < 0 && errno == ENOBUFS) complete_ = false;
-    if (!complete_) {
-      // An event from before the loss would undo what the pass finds.
-      while (recv(events_.get(), nullptr, 0, MSG_DONTWAIT) >= 0 || errno == ENOBUFS) continue;
-      return pass();
-    }
-    if (size < 0) return;
-    int left = size;
+    int left = recv(events_.get(), buffer_.data(), buffer_.size(), MSG_DONTWAIT);
+    if (left < 0 && errno == ENOBUFS) return pass();
+    if (left < 0) return;
     for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
          next = mnl_nlmsg_next(next, &left)) {
       message(next);
@@ -76,38 +71,42 @@ void KernelFeed::readable() {
 }
 
 void KernelFeed::pass() {
-  complete_ = false;
+  // An event from before would undo what the pass finds.
+  while (recv(events_.get(), nullptr, 0, MSG_DONTWAIT) >= 0 || errno == ENOBUFS) continue;
+  kind_ = 0;
+  requested_ = false;
   sink_.passBegins();
-  for (U16 const type : {RTM_GETLINK, RTM_GETADDR, RTM_GETNEIGH}) {
-    while (!dump(type)) continue;
-  }
-  sink_.passEnds();
-  complete_ = true;
 }
 
-bool KernelFeed::dump(U16 type) {
+bool KernelFeed::readPass() {
+  if (!requested_) request();
+  int left = recv(queries_.get(), buffer_.data(), buffer_.size(), 0);
+  if (left < 0) throw Kuv::Errno(errno, "recv");
+  for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
+       next = mnl_nlmsg_next(next, &left)) {
+    if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole_ = false;  // it may have missed something
+    if (next->nlmsg_type != NLMSG_DONE && next->nlmsg_type != NLMSG_ERROR) {
+      message(next);
+      continue;
+    }
+    requested_ = false;
+    int const result = headerOf<int>(next);  // both begin with it
+    if (result < 0) throw Kuv::Errno(-result, "netlink dump");
+    if (whole_) ++kind_;
+    break;
+  }
+  return kind_ < std::size(kinds);
+}
+
+void KernelFeed::request() {
+  while (recv(queries_.get(), nullptr, 0, MSG_DONTWAIT) >= 0) continue;  // the rest of a pass that was given up
   alignas(nlmsghdr) char request[64] = {};
   auto* const header = mnl_nlmsg_put_header(request);
-  header->nlmsg_type = type;
+  header->nlmsg_type = kinds[kind_];
   header->nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
   mnl_nlmsg_put_extra_header(header, sizeof(rtgenmsg));  // all families
   if (send(queries_.get(), request, header->nlmsg_len, 0) < 0) throw Kuv::Errno(errno, "send");
-
-  for (bool whole = true;;) {
-    int left = recv(queries_.get(), buffer_.data(), buffer_.size(), 0);
-    if (left < 0) throw Kuv::Errno(errno, "recv");
-    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
-         next = mnl_nlmsg_next(next, &left)) {
-      if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole = false;
-      if (next->nlmsg_type != NLMSG_DONE && next->nlmsg_type != NLMSG_ERROR) {
-        message(next);
-        continue;
-      }
-      int const result = headerOf<int>(next);  // both begin with it
-      if (result < 0) throw Kuv::Errno(-result, "netlink dump");
-      return whole;
-    }
-  }
+  requested_ = whole_ = true;
 }
 
 void KernelFeed::message(nlmsghdr const* message) {

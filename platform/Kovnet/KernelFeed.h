@@ -5,6 +5,9 @@
 // pass: what it does not report is gone. Changes are queued from before a pass begins and applied after it; one during
 // the pass may thus be seen twice and is never missed.
 //
+// A pass is read part by part, and its reader does other work in between. It lets the changes wait until it has taken
+// in the pass as a whole.
+//
 // A neighbour is held while the kernel can send to it: with a MAC, and not FAILED, INCOMPLETE or of a multicast
 // address. Proxy entries and what bridges announce through the same groups (their ports, their MACs) do not count.
 #pragma once
@@ -36,8 +39,7 @@ struct KernelNeighbor {
 class KernelFeed {
  public:
   struct Sink {
-    virtual void passBegins() = 0;
-    virtual void passEnds() = 0;  // what has not been reported present since the beginning is gone
+    virtual void passBegins() = 0;  // readPass() is to be called until it is complete, and readable() only then
     virtual void link(KernelLink const& link, bool present) = 0;
     virtual void address(KernelAddress const& address, bool present) = 0;
     virtual void neighbor(KernelNeighbor const& neighbor, bool present) = 0;
@@ -46,15 +48,17 @@ class KernelFeed {
     ~Sink() = default;
   };
 
-  // Makes the first pass. Throws Kuv::Errno.
+  // Begins the first pass. Throws Kuv::Errno.
   KernelFeed(NamespaceName const& ns, Sink& sink, int receiveBuffer = 16 << 20);
 
   int descriptor() const { return events_.get(); }  // the loop watches it,
   void readable();                                  // and calls this
+  void pass();                                      // begins another one
+  bool readPass();                                  // the next part; false: it is complete. Throws Kuv::Errno
+  void readNeighborsAgain() { kind_ = 2; }          // of a complete pass
 
  private:
-  void pass();
-  bool dump(U16 type);  // false: there were changes meanwhile, and it may have missed something
+  void request();
   void message(nlmsghdr const* message);
   void link(nlmsghdr const* message);
   void address(nlmsghdr const* message);
@@ -63,7 +67,9 @@ class KernelFeed {
   Sink& sink_;
   Descriptor events_, queries_;
   std::vector<char> buffer_;
-  bool complete_ = false;
+  unsigned kind_ = 0;       // of what the pass reads: links, addresses, neighbours
+  bool requested_ = false;  // and the answer is not complete
+  bool whole_ = false;      // nothing has changed since
 };
 
 }  // namespace Kovnet

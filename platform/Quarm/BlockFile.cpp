@@ -9,6 +9,7 @@
 #define XXH_INLINE_ALL
 #include <xxhash.h>
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstdio>
@@ -36,7 +37,8 @@ struct BlockFile::Cell {
 
 namespace {
 constexpr std::uint32_t none = 0xFFFFFFFF;  // as a cell; a zeroed page of heads is no empty table
-constexpr std::uint32_t growth = 1024;
+constexpr std::uint32_t leastGrowth = 64, mostGrowth = 1024;
+constexpr std::uint32_t mostBuckets = 1 << 18;  // with more rows the blocks grow
 constexpr std::uint64_t factor = 0x9E3779B97F4A7C15;
 
 std::uint32_t cellOf(std::uint64_t head) { return static_cast<std::uint32_t>(head); }
@@ -152,7 +154,13 @@ void FreeCells::take(std::size_t count, std::vector<std::uint32_t>& cells) {
 // ---- the file
 
 BlockFile::BlockFile(String path, String const& kind, std::uint32_t buckets)
-    : path_(std::move(path)), text_(textOf(kind, buckets)), buckets_(buckets), salt_(hashOf(text_)), blockHead_(none) {
+    : path_(std::move(path)),
+      kind_(kind),
+      text_(textOf(kind, buckets)),
+      buckets_(buckets),
+      salt_(hashOf(text_)),
+      blockHead_(none),
+      widenAt_(buckets) {
   static_assert(sizeof(Header) == 128 && sizeof(Cell) == 64);
   REQUIRE(text_.size() < sizeof(Header::text), "{} is too long a name", kind);
 }
@@ -250,29 +258,71 @@ std::unique_ptr<BlockFile> BlockFile::read(String const& path, String const& kin
   return nullptr;
 }
 
+// The header is damaged. With the right number of buckets there are rows; 0: with none.
+std::uint32_t BlockFile::guess(int file, String const& kind, std::size_t size, std::uint32_t least) {
+  for (auto buckets = least; tablesSize(buckets) <= size; buckets *= 4) {
+    BlockFile rows({}, kind, buckets);
+    if (!rows.map(file, size, false)) return 0;
+    rows.writable_ = true;  // it has its whole size
+    Bytes block;
+    for (std::uint32_t bucket = 0; bucket < buckets; ++bucket) {
+      if (rows.load(bucket, block) == Found::yes) return buckets;
+    }
+  }
+  return 0;
+}
+
 std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& kind, std::uint32_t buckets) {
   auto const file = lock(path);
   auto found = examine(file.get(), kind);
   std::unique_ptr<BlockFile> old;
-  if (found.state == State::damaged) found.buckets = found.size < tablesSize(buckets) ? 0 : buckets;
+  if (found.state == State::damaged) found.buckets = guess(file.get(), kind, found.size, buckets);
   if (found.buckets) {
     old.reset(new BlockFile(path, kind, found.buckets));
     if (!old->map(file.get(), found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
     if (found.state == State::damaged) old->writeHeader();
     if (unsigned const emptied = old->repair()) TRACE(0, "{}: {} damaged blocks, their rows are gone", path, emptied);
-    if (found.buckets == buckets) return old;
+    if (found.buckets >= buckets) return old;
   }
   if (!old && found.state != State::absent) TRACE(0, "{}: it holds other rows, or is damaged; it begins anew", path);
 
-  auto made = make(path + "~", kind, buckets);
-  if ((old && !made->take(*old)) || rename(made->path_.c_str(), path.c_str()) < 0) {
-    unlink(made->path_.c_str());
-    if (!old) throw Kuv::Errno(errno, "rename " + path);
-    return old;  // no memory for another one: it serves as it is
+  if (old) {
+    auto wider = old->moveTo(buckets);
+    return wider ? std::move(wider) : std::move(old);
   }
-  made->path_ = path;
+  auto made = make(path + "~", kind, buckets);
+  if (!made->takeName(path)) throw Kuv::Errno(errno, "rename " + path);
   retire(file.get());
   return made;
+}
+
+std::unique_ptr<BlockFile> BlockFile::widened() {
+  if (rows() < widenAt_ || buckets_ >= mostBuckets) return nullptr;
+  widenAt_ *= 2;  // should there be no memory for it now
+  return moveTo(4 * buckets_);
+}
+
+// Null: there is no memory for another one.
+std::unique_ptr<BlockFile> BlockFile::moveTo(std::uint32_t buckets) try {
+  auto wider = path_.empty() ? local(buckets) : make(path_ + "~", kind_, buckets);
+  if (!wider->take(*this)) {
+    if (!path_.empty()) unlink(wider->path_.c_str());
+    return nullptr;
+  }
+  if (!path_.empty() && !wider->takeName(path_)) return nullptr;
+  put(header().replaced, 1);
+  return wider;
+} catch (Kuv::Errno const&) {
+  return nullptr;
+}
+
+bool BlockFile::takeName(String const& path) {
+  bool const done = rename(path_.c_str(), path.c_str()) == 0;
+  int const error = errno;
+  if (!done) unlink(path_.c_str());
+  errno = error;
+  path_ = path;
+  return done;
 }
 
 void BlockFile::remove(String const& path, bool onlyTry) {
@@ -427,16 +477,22 @@ void BlockFile::publish(std::uint32_t bucket, std::uint64_t next) {
 
 bool BlockFile::provide(std::size_t cells, std::size_t old) {
   auto const wanted = cells <= old ? cells : cells + std::max(reserve_, cells);
-  while (free_.size() < wanted) {
+  lacking_ = wanted;
+  if (!hasRoom()) return false;
+  reserve_ = std::max(reserve_, cells);
+  return true;
+}
+
+bool BlockFile::hasRoom() {
+  while (free_.size() < lacking_) {
     if (!grow()) return false;
   }
-  reserve_ = std::max(reserve_, cells);
   return true;
 }
 
 bool BlockFile::grow() {
   auto const from = cells_;
-  auto const size = tablesSize(buckets_) + (std::size_t(from) + growth) * sizeof(Cell);
+  auto const size = tablesSize(buckets_) + (from + std::clamp(from / 4, leastGrowth, mostGrowth)) * sizeof(Cell);
   if (!path_.empty()) {
     Descriptor const file(open(path_.c_str(), O_RDWR | O_CLOEXEC));
     if (!file || inodeOf(file.get()) != inode_) return false;

@@ -12,6 +12,9 @@
 //   stamps   8 bytes for 16 buckets: the number of the last write, doubled; odd once it is complete
 //   cells    64 bytes: the next cell, 48 bytes of the block; in the first also the block's size and checksum
 //
+// A file begins small. When it has as many rows as buckets they move into a wider one, which takes its name as the next
+// writer's would.
+//
 // The checksum covers the head, the bucket and the numbers of the cells, so damage shows wherever it strikes. Rows
 // stand in the order of their hashes, then their keys: a file with another number of buckets has the same order.
 #pragma once
@@ -97,6 +100,8 @@ class BlockFile {
   bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false, with errno: there is no room
   unsigned repair();                                         // empties what cannot be read, and gives the number of it
   void touch() const;                                        // the other processes' sign to look
+  bool hasRoom();                                            // for what store refused last
+  std::unique_ptr<BlockFile> widened();                      // what takes its place; null: it stays
 
  private:
   struct Header;
@@ -107,6 +112,7 @@ class BlockFile {
     std::uint32_t buckets = 0;
   };
   static Examined examine(int file, String const& kind);
+  static std::uint32_t guess(int file, String const& kind, std::size_t size, std::uint32_t least);
   BlockFile(String path, String const& kind, std::uint32_t buckets);
   static std::unique_ptr<BlockFile> make(String const& path, String const& kind, std::uint32_t buckets);
   bool map(int file, std::size_t size, bool writable);
@@ -114,6 +120,8 @@ class BlockFile {
   void writeHeader();
   void begin();
   static void retire(int file);
+  std::unique_ptr<BlockFile> moveTo(std::uint32_t buckets);
+  bool takeName(String const& path);
   bool take(BlockFile const& other);
 
   Header& header() const;
@@ -128,7 +136,7 @@ class BlockFile {
   bool grow();
 
   String path_;  // empty: local
-  String const text_;
+  String const kind_, text_;
   std::uint32_t const buckets_;
   std::uint64_t const salt_;  // of all checksums: the blocks of another kind of file are none
   std::uint64_t inode_ = 0;
@@ -150,7 +158,9 @@ class BlockFile {
   FreeCells free_;
   std::vector<std::uint32_t> cellsTaken_;  // for the block that is being written
   std::size_t reserve_ = 1;  // as many cells as the largest block: so a deletion finds room when memory is used up
+  std::size_t lacking_ = 0;  // cells that were to be free at the last refusal
   std::uint64_t writes_ = 0;
+  std::size_t widenAt_;  // rows
 };
 
 }  // namespace Quarm

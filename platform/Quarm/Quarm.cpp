@@ -10,7 +10,7 @@
 namespace Quarm {
 
 namespace {
-constexpr std::uint32_t usualCapacity = 16384;
+constexpr std::uint32_t usualCapacity = 128;  // it grows
 
 // Where a key's row stands in its block, or would stand.
 struct Slot {
@@ -56,7 +56,9 @@ struct QuarmMapBase::State {
   Kuv::Signal<> written;
   bool rung = true;
   bool refused = false, damaged = false;  // traced already
-  String packed, block;                   // kept for their memory
+  Kuv::Signal<> incomplete;
+  bool lacks = false;    // and has been told
+  String packed, block;  // kept for their memory
 };
 
 // A row to unpack into.
@@ -159,6 +161,7 @@ void QuarmMapBase::doCorruptionDetected(String const& message) const {
   if (!s.writes || !s.file) return;
   s.file->repair();
   announce();
+  lack();
 }
 
 // ---- writing
@@ -183,7 +186,7 @@ bool QuarmMapBase::put(void const* row) {
   s.block = block.substr(0, slot.at);
   Rows::add(s.block, place.key, s.packed);
   s.block += block.substr(slot.at + slot.size);
-  if (!replace(place.hash, slot.size ? 0 : 1)) return false;
+  if (!replace(place.hash, slot.size ? 0 : 1)) return lack();
   tell(key);
   return true;
 }
@@ -195,13 +198,16 @@ bool QuarmMapBase::erase(void const* key, void* row) {
   s.key.pack(s.packed, key);
   Place const place(s.packed);
   Bytes block;
-  if (read(place.hash, block) != Found::yes) return false;
+  read(place.hash, block);
   auto const slot = slotOf(block, place);
-  if (!slot.size) return false;
+  if (!slot.size) {
+    if (s.damaged) tell(key);  // damage may have taken it, and nobody has been told
+    return false;
+  }
   s.row.unpack(slot.row, row);
   s.block = block.substr(0, slot.at);
   s.block += block.substr(slot.at + slot.size);
-  if (!replace(place.hash, -1)) return false;
+  if (!replace(place.hash, -1)) return lack();
   tell(s.type.keyOf(row));
   return true;
 }
@@ -217,10 +223,26 @@ bool QuarmMapBase::replace(std::uint64_t hash, int added) {
   auto& s = *state_;
   if (!s.file->store(s.file->bucketOf(hash), s.block, added)) return refuse(reasonOf(errno));
   announce();
+  if (auto wider = s.file->widened()) s.file = std::move(wider);
   return true;
 }
 
-bool QuarmMapBase::refuse(char const* why) {
+bool QuarmMapBase::lack() const {
+  if (!std::exchange(state_->lacks, true)) state_->incomplete();
+  return false;
+}
+
+Kuv::Signal<> const& QuarmMapBase::incomplete() const { return state_->incomplete; }
+
+bool QuarmMapBase::hasRoom() {
+  auto& s = *state_;
+  if (s.writes && s.file && !s.file->hasRoom()) return false;
+  s.lacks = false;
+  if (std::exchange(s.refused, false)) TRACE(0, "{}: writes are taken again", s.called(name()));
+  return true;
+}
+
+bool QuarmMapBase::refuse(char const* why) const {
   if (!std::exchange(state_->refused, true)) TRACE(0, "{}: a write is refused, {}", state_->called(name()), why);
   return false;
 }

@@ -72,6 +72,8 @@ class QuarmMapBase : public Kuv::Member {
   void release();                                           // writes no more and tells nothing, but reads on
   Kuv::Signal<> const& written() const;                     // the first write since the last ring()
   void ring();                                              // wakes the other processes
+  Kuv::Signal<> const& incomplete() const;                  // a write found no memory, or damage has cost rows: told
+  bool hasRoom();                                           // once until this is true; then it is to be written again
   bool deliver(std::size_t& most);                          // tells what another process wrote; false: there is more
 
  protected:
@@ -93,7 +95,8 @@ class QuarmMapBase : public Kuv::Member {
   Found load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const;
   Found read(std::uint64_t hash, Bytes& block) const;
   bool replace(std::uint64_t hash, int added);
-  bool refuse(char const* why);
+  bool refuse(char const* why) const;
+  bool lack() const;
   void rowTreeIs(String const& name, Kuv::Tree const& part);
   void announce() const;
   std::unique_ptr<State> const state_;

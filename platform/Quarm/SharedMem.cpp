@@ -14,6 +14,7 @@ namespace KuvSharedMem {
 
 namespace {
 constexpr std::size_t mostToldInTurn = 1000;
+constexpr Kuv::Seconds untilLookForRoom = 5;
 
 // One name, and another one for each path: a VRF may be called "../x".
 String nameOf(String const& path) {
@@ -34,6 +35,7 @@ String nameOf(String const& path) {
 
 EntityManager::EntityManager(String directory)
     : directory_(std::move(directory)),
+      room_(Kuv::activityManager().clock()),
       next_(Kuv::activityManager().clock()),
       notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
   std::filesystem::create_directories(directory_);
@@ -41,6 +43,7 @@ EntityManager::EntityManager(String directory)
     throw Kuv::Errno(errno, "inotify_add_watch " + directory_);
   }
   nextDue_ = next_.due().watch([this] { handleTurn(); });
+  roomDue_ = room_.due().watch([this] { handleRoom(); });
   changesIs({.name = directory_})->descriptorIs(notices_.get());
   changesReadable_ = changes()->readable().watch([this] { handleChanges(); });
 }
@@ -116,6 +119,10 @@ void EntityManager::keep(Ptr<Quarm::Table> const& table, String const& path) {
     files_[name] = {table, rows, rows->written().watch([this, name] {
                       written_.insert(name);
                       next_.timeMinIs(0);
+                    }),
+                    rows->incomplete().watch([this, name] {
+                      incomplete_.insert(name);
+                      if (room_.timeMin() == Kuv::never) room_.timeMinIs(Kuv::System::currentTime() + untilLookForRoom);
                     })};
   }
   table_.put(path, table);
@@ -143,6 +150,17 @@ void EntityManager::handleTurn() {
     if (auto const file = files_.find(name); file != files_.end()) file->second.rows->ring();
   }
   deliver();
+}
+
+void EntityManager::handleRoom() {
+  for (auto const& name : incomplete_) {
+    auto const file = files_.find(name);
+    if (file == files_.end() || file->second.rows->hasRoom()) continue;
+    return room_.timeMinIs(Kuv::System::currentTime() + untilLookForRoom);
+  }
+  Ptr<Entity> const hold(this);
+  incomplete_.clear();
+  writeAgain_();
 }
 
 void EntityManager::handleChanges() {

@@ -4,6 +4,9 @@
 // path is mounted as often as somebody needs it, and goes with the last one who unmounts it; all get the same object.
 // One mount for writing makes it writable for all.
 //
+// Rows that found no memory, or that damage has cost, are missing. As soon as there is room for them, their writers are
+// told, and write again whatever there is.
+//
 // The first write in a turn of the loop sets an alarm, and on the next turn the files written are touched. The managers
 // of other processes, which watch the directory, then find out what has changed.
 #pragma once
@@ -32,6 +35,7 @@ class EntityManager : public Kuv::Entity {
   bool doMount(String const& path, String const& type, MountInfo const& info);  // a failure is traced
   Ptr<Quarm::Table> getEntity(String const& path) const;                        // null: not mounted
   void doUnmount(String const& path);
+  Kuv::Signal<> const& writeAgain() const { return writeAgain_; }
   void assertSafeToAccess(Ptr<Quarm::Table const> const&, String const&) const {}
 
  protected:
@@ -41,13 +45,14 @@ class EntityManager : public Kuv::Entity {
   struct File {
     Ptr<Quarm::Table> table;
     Quarm::QuarmMapBase* rows;
-    Kuv::Watch written;
+    Kuv::Watch written, incomplete;
   };
   String file(String const& path, Quarm::QuarmMapBase const& rows) const;
   bool write(Quarm::Table& table, String const& path, MountInfo const& info);
   void keep(Ptr<Quarm::Table> const& table, String const& path);
   void handleChanges();
   void handleTurn();
+  void handleRoom();
   void deliver();
 
   String const directory_;
@@ -56,6 +61,10 @@ class EntityManager : public Kuv::Entity {
   std::map<String, File> files_;       // by their names in the directory
   std::set<String> written_, behind_;  // of these: to be touched; whose changes are still to be told
   String last_;                        // told of last
+  std::set<String> incomplete_;
+  Kuv::Alarm room_;
+  Kuv::Watch roomDue_;
+  Kuv::Signal<> writeAgain_;
   Kuv::Alarm next_;
   Kuv::Watch nextDue_;
   Pelmo::Descriptor notices_;  // of what happens in the directory

@@ -151,7 +151,10 @@ struct Bed : Kuv::Entity {
   bool reviewEnded() { return reconcileSm()->restartingVrfV4().empty() && reconcileSm()->restartingVrfV6().empty(); }
 
   // The world.
-  void mirrorIs() { mirror = Pelmo::make<KernelMirror>(services); }
+  void mirrorIs() {
+    mirror = Pelmo::make<KernelMirror>(services);
+    Kuv::activityManager().pass(0);
+  }
   Net::Port cable(String const& device, String const& address) {
     auto const port = Net::cable({blue, device, address}, {host, "to" + device}).first;
     EXPECT_TRUE(comes([&] {

@@ -20,6 +20,11 @@ struct Mirrored : testing::Test {
   }
   ~Mirrored() override { Services::current() = {}; }
 
+  Ptr<KernelMirror> mirrored(int receiveBuffer = 1 << 20) {  // with the VRFs that are there
+    auto const mirror = Pelmo::make<KernelMirror>(services, receiveBuffer);
+    Kuv::activityManager().pass(0);
+    return mirror;
+  }
   template <class T> Ptr<T> entity(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
   template <class T> Ptr<T> table(String const& path) {
     services.sharedMemory->doMount(path, Kuv::typeName<T>(), {});
@@ -47,7 +52,7 @@ struct Mirrored : testing::Test {
 TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
   Namespace const blue("blue"), host("host");
   entity<Ip::Config>("ip/config")->ipIntfConfigIs(ethernet2)->proxyArpEnabledIs(true);  // as the file says
-  auto const mirror = Pelmo::make<KernelMirror>(services);
+  auto const mirror = mirrored();
   auto const port = Net::cable({blue, "Ethernet2", "10.0.2.1/24 10.0.2.3/24 2001:db8::1/64"}, {host, "eth0"}).first;
   blue.ip("neigh add 10.0.2.2 lladdr 02:00:00:00:00:02 dev Ethernet2");
   blue.ip("neigh add 2001:db8::2 lladdr 02:00:00:00:00:02 dev Ethernet2 nud reachable");
@@ -102,11 +107,13 @@ TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
   EXPECT_FALSE(entity<L3::Intf::StatusDir>("l3/intf/status")->intfStatusHas(ethernet2));
   EXPECT_FALSE(ip->vrfIpIntfStatusHas("blue") || ip->ipIntfStatusHas(ethernet2) || ip6->intfHas(ethernet2));
   EXPECT_TRUE(fecs->fecDirect().empty());
-  EXPECT_TRUE(entity<Ip::Config>("ip/config")->ipIntfConfig(ethernet2)->proxyArpEnabled());
+  auto const config = entity<Ip::Config>("ip/config")->ipIntfConfig(ethernet2);
+  EXPECT_TRUE(config->proxyArpEnabled());
+  EXPECT_FALSE(config->l3Config());
 }
 
 TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceIsThere) {
-  auto const mirror = Pelmo::make<KernelMirror>(services);
+  auto const mirror = mirrored();
   auto const names = entity<Vrf::VrfIdMap::NameToIdMapWrapper>("cell/0/vrf/vrfNameStatus")->nameToIdMap();
   auto const ready = entity<Kuv::Dir>("cell/0/routing/fibReady");
   EXPECT_TRUE(nsMap->nsMapHas({{"default"}}));
@@ -136,7 +143,7 @@ TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceIsThere) {
 
 TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
   Namespace const blue("blue"), host("host");
-  auto const mirror = Pelmo::make<KernelMirror>(services);
+  auto const mirror = mirrored();
   auto const vrfOf = [&](IntfId id) {
     auto const status = entity<L3::Intf::StatusDir>("l3/intf/status")->intfStatus(id);
     return status ? status->vrf() : VrfName();
@@ -177,7 +184,7 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
     all[i]->ip("link set other up");
     all[i]->ip("link set Ethernet" + std::to_string(i + 1) + " up");
   }
-  auto const mirror = Pelmo::make<KernelMirror>(services, 8192);
+  auto const mirror = mirrored(8192);
   auto const changes = [&] {
     U32 sum = 0;
     for (auto const* ns : all)

@@ -15,13 +15,15 @@ namespace {
 struct Mirror : KernelFeed::Sink {
   std::map<String, String> links, addresses, neighbors;
   int passes = 0;
+  bool passing = false;
 
   void passBegins() override {
+    ++passes;
+    passing = true;
     links.clear();
     addresses.clear();
     neighbors.clear();
   }
-  void passEnds() override { ++passes; }
   void link(KernelLink const& l, bool present) override {
     auto const ifIndex = std::to_string(l.ifIndex);
     put(links, present, ifIndex, Kuv::format("{} {} {}", l.deviceName, l.flags, l.mac));
@@ -43,15 +45,23 @@ struct Mirror : KernelFeed::Sink {
 };
 
 struct KernelFeedTest : testing::Test {
-  void readEvents(KernelFeed& feed) {
-    for (pollfd descriptor{feed.descriptor(), POLLIN, 0}; poll(&descriptor, 1, 0) > 0;) feed.readable();
+  void read(KernelFeed& feed, Mirror& mirror) {  // a pass that has begun, and all events
+    pollfd descriptor{feed.descriptor(), POLLIN, 0};
+    do {
+      if (std::exchange(mirror.passing, false)) {
+        while (feed.readPass()) continue;
+      } else {
+        feed.readable();
+      }
+    } while (mirror.passing || poll(&descriptor, 1, 0) > 0);
   }
   // Once the kernel is at rest, the events have led to what a feed finds that begins now.
-  bool isRight(KernelFeed& feed, Mirror const& mirror) {
+  bool isRight(KernelFeed& feed, Mirror& mirror) {
     return Net::eventually([&] {
       Mirror fresh;
-      KernelFeed const pass("blue", fresh);
-      readEvents(feed);
+      KernelFeed pass("blue", fresh);
+      read(pass, fresh);
+      read(feed, mirror);
       return mirror == fresh;
     });
   }
@@ -62,6 +72,7 @@ struct KernelFeedTest : testing::Test {
 TEST_F(KernelFeedTest, FollowsEveryChange) {
   Mirror mirror;
   KernelFeed feed("blue", mirror);
+  read(feed, mirror);
   EXPECT_EQ(mirror.passes, 1);
   auto const et1 = std::to_string(port.ifIndex);
   EXPECT_TRUE(mirror.links.contains(et1));
@@ -107,6 +118,7 @@ TEST_F(KernelFeedTest, FollowsEveryChange) {
 TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
   Mirror mirror;
   KernelFeed feed("blue", mirror, 8192);
+  read(feed, mirror);
   for (int i = 0; i < 64; ++i) {  // nobody reads meanwhile, so some are lost for certain
     blue.ip(Kuv::format("neigh replace 10.0.9.{} dev et1 lladdr 2:0:0:0:0:1 nud permanent", i));
   }
@@ -123,7 +135,7 @@ TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
     EXPECT_EQ(pclose(ip), 0);
     done = true;
   });
-  while (!done) readEvents(feed);
+  while (!done) read(feed, mirror);
   changes.join();
   EXPECT_TRUE(isRight(feed, mirror));
   EXPECT_GT(mirror.neighbors.size(), 500u);

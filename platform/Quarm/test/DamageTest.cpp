@@ -74,7 +74,7 @@ TEST_F(Damage, IsNeverGivenOutAndTheRestIsKept) {
         walked.insert(id);
       }
       ASSERT_EQ(walked, readable);
-      ASSERT_EQ(readable.size() < rows, !traces.records.empty());
+      ASSERT_LE(readable.size() < rows, !traces.records.empty());  // an empty bucket may be damaged, too
       ASSERT_LE(traces.records.size(), 1u);
     }
     auto const tables = writer();
@@ -94,6 +94,10 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
   auto const size = std::filesystem::file_size(file);
   std::fstream(file).seekp(static_cast<std::streamoff>(size / 2)).write(String(8192, 'x').data(), 8192);
 
+  int lacks = 0;
+  std::set<std::uint64_t> told;
+  Kuv::Watch const watches[] = {tables->fec_.incomplete().watch([&] { ++lacks; }),
+                                tables->fecChanged().watch([&](std::uint64_t id) { told.insert(id); })};
   Pelmo::TraceCapture traces;
   std::size_t unreadable = 0, left = 0;
   for (std::uint64_t id = 0; id < rows; ++id) {
@@ -103,10 +107,14 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
     left += found == Found::yes;
   }
   EXPECT_GT(unreadable, 0u);
+  EXPECT_EQ(lacks, 1);
   EXPECT_EQ(traces.records.size(), 1u);
   EXPECT_EQ(tables->fec().size(), left);
-  for (std::uint64_t id = 0; id < rows; ++id) EXPECT_TRUE(tables->fecIs(rowOf(id)));
-  EXPECT_EQ(reader()->fec().size(), rows);
+  // Whoever writes it looks at everything again, and whoever watches it hears of each row that was lost.
+  for (std::uint64_t id = 0; id < rows; ++id) id % 2 ? void(tables->fecDel(id)) : void(tables->fecIs(rowOf(id)));
+  EXPECT_GE(told.size(), rows - left);
+  for (std::uint64_t id = 0; id < rows; id += 2) EXPECT_EQ(reader()->fec(id), rowOf(id));
+  EXPECT_EQ(reader()->fec().size(), rows / 2);
 }
 
 TEST_F(Damage, RowsWithOtherFieldsAreNoTable) {

@@ -1,5 +1,9 @@
+#include <sys/mount.h>
+
 #include <algorithm>
+#include <fstream>
 #include <map>
+#include <set>
 
 #include "Tables.h"
 
@@ -100,6 +104,53 @@ TEST_F(SharedMem, ARowThatWasReadAheadIsTold) {
   writer->hostIs({{0, 1}, 1});
   writer->hostIs({{0, 3}, 1});
   EXPECT_EQ(told.until(3), (Keys{1, 2, 3}));
+}
+
+TEST_F(SharedMem, ATableBeginsSmallAndGrowsUnderItsReaders) {
+  auto const reader = mount(mine, "table", reading());
+  Told told(reader);
+  auto const writer = mount(other, "table", {.write = true});
+  writer->hostIs({{0, 0}, 0});
+  std::uintmax_t size = 0;
+  for (auto const& file : std::filesystem::directory_iterator(directory.path)) size += file_size(file);
+  EXPECT_LE(size, 16384u);  // both collections
+
+  std::uint32_t const rows = 20'000;
+  std::set<std::uint32_t> walked;  // also across a change of files
+  auto walk = reader->host().begin();
+  for (std::uint32_t i = 1; i < rows; ++i) {
+    ASSERT_TRUE(writer->hostIs({{0, i}, i}));
+    if (i % 100) continue;
+    ASSERT_EQ(reader->host({0, i}).value, i);
+    if (walk == nullptr) walk = reader->host().begin();
+    walked.insert((*walk).first.address);
+    ++walk;
+  }
+  EXPECT_GT(walked.size(), 100u);
+  EXPECT_TRUE(comes([&] { return told.keys.size() >= rows; }));
+  EXPECT_EQ(std::set(told.keys.begin(), told.keys.end()).size(), rows);
+  EXPECT_EQ(reader->host().size(), rows);
+}
+
+// Until there is room for what a write has lacked; then writers look at everything again.
+TEST_F(SharedMem, WritersAreToldWhenThereIsMemoryAgain) {
+  ASSERT_EQ(::mount("tables", directory.path.c_str(), "tmpfs", 0, "size=1m"), 0) << "run it in the sandbox";
+  {
+    auto const manager = Pelmo::make<EntityManager>(directory.path);
+    auto const table = mount(manager, "table", {.write = true});
+    int told = 0;
+    auto const watch = manager->writeAgain().watch([&] { ++told; });
+    std::ofstream(directory.path + "/other") << String(900'000, 'x') << std::flush;
+    std::uint32_t i = 0;
+    while (table->hostIs({{0, i}, i})) ++i;
+    Kuv::activityManager().pass(100);
+    EXPECT_EQ(told, 0);
+    std::filesystem::remove(directory.path + "/other");
+    Kuv::activityManager().pass(100);
+    EXPECT_EQ(told, 1);
+    EXPECT_TRUE(table->hostIs({{0, i}, i}));
+  }
+  EXPECT_EQ(umount(directory.path.c_str()), 0);
 }
 
 TEST_F(SharedMem, AWriterThatBeginsAgainIsNoChange) {

@@ -4,13 +4,6 @@
 
 namespace Arp {
 
-namespace {
-// "routing/vrf/status/blue", and for the default VRF "routing/status".
-String vrfPath(String const& directory, String const& table, VrfName const& vrf) {
-  return vrf == "default" ? directory + "/" + table : directory + "/vrf/" + table + "/" + vrf;
-}
-}  // namespace
-
 Ptr<ForwardingStatusMounts> ForwardingStatusMounts::makePerVrfMounts(Tables const& tables, VrfName const& vrf) {
   TRACE(8, "vrf {}", vrf);
   return Pelmo::make<ForwardingStatusMounts>(tables, vrfPath("forwardingGen", "status", vrf));

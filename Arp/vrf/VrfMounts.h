@@ -7,32 +7,12 @@
 
 #include "Kuv/Dir.h"
 #include "Model/KernelNetInfo.h"
+#include "Model/MountedTable.h"
 #include "Model/Routing.h"
 #include "Quarm/SharedMem.h"
 
 namespace Arp {
 using namespace Model;
-
-// One table, mounted while this lives; null when it cannot be.
-template <class T> class MountedTable {
- public:
-  MountedTable() = default;
-  MountedTable(Ptr<KuvSharedMem::EntityManager> manager, String path)
-      : manager_(std::move(manager)), path_(std::move(path)) {
-    if (!manager_->doMount(path_, Kuv::typeName<T>(), {})) return;
-    table_ = boost::static_pointer_cast<T>(manager_->getEntity(path_));
-  }
-  MountedTable(MountedTable const&) = delete;
-  ~MountedTable() {
-    if (table_) manager_->doUnmount(path_);
-  }
-  Ptr<T const> operator()() const { return table_; }
-
- private:
-  Ptr<KuvSharedMem::EntityManager> const manager_;
-  String const path_;
-  Ptr<T> table_;
-};
 
 struct ForwardingStatusMounts : Pelmo::Node {
   using Tables = Ptr<KuvSharedMem::EntityManager>;

@@ -3,11 +3,8 @@
 namespace Mirror {
 
 namespace {
-String pathIn(VrfName const& vrf, String const& root, String const& name) {
-  return vrf == "default" ? root + "/" + name : root + "/vrf/" + name + "/" + vrf;
-}
 String forwardingPath(VrfName const& vrf, U32 fecMode) {
-  return fecMode == 2 ? "forwardingGen/unifiedStatus" : pathIn(vrf, "forwardingGen", "status");
+  return fecMode == 2 ? "forwardingGen/unifiedStatus" : vrfPath("forwardingGen", "status", vrf);
 }
 }  // namespace
 
@@ -15,9 +12,10 @@ ConnectedRoutes::ConnectedRoutes(Ptr<KuvSharedMem::EntityManager> const& tables,
                                  U64& lastFecId)
     : lastFecId_(lastFecId),
       forwarding_(tables, forwardingPath(vrf, fecMode)),
-      ip_{{tables, pathIn(vrf, "routing", "status")}, {tables, pathIn(vrf, "routing", "connectedAndUnderRouteStatus")}},
-      ip6_{{tables, pathIn(vrf, "routing6", "status")},
-           {tables, pathIn(vrf, "routing6", "connectedAndUnderRouteStatus")}} {}
+      ip_{{tables, vrfPath("routing", "status", vrf)},
+          {tables, vrfPath("routing", "connectedAndUnderRouteStatus", vrf)}},
+      ip6_{{tables, vrfPath("routing6", "status", vrf)},
+           {tables, vrfPath("routing6", "connectedAndUnderRouteStatus", vrf)}} {}
 
 void ConnectedRoutes::is(IpGenPrefix const& prefix, IntfId intfId) {
   auto& route = routes_[prefix];

@@ -6,29 +6,11 @@
 
 #include "AgentBase/AgentBase.h"
 #include "Model/Fib.h"
+#include "Model/MountedTable.h"
 #include "Model/Vrf.h"
 
 namespace Mirror {
 using namespace Model;
-
-// A table that this process writes, for as long as this lives.
-template <class T> class Written {
- public:
-  Written(Ptr<KuvSharedMem::EntityManager> manager, String path, std::map<String, U32> capacity = {})
-      : manager_(std::move(manager)), path_(std::move(path)) {
-    if (!manager_->doMount(path_, Kuv::typeName<T>(), {true, std::move(capacity)}))
-      throw std::runtime_error(path_ + " cannot be written");
-    table_ = boost::static_pointer_cast<T>(manager_->getEntity(path_));
-  }
-  Written(Written const&) = delete;
-  ~Written() { manager_->doUnmount(path_); }
-  T* operator->() const { return table_.get(); }
-
- private:
-  Ptr<KuvSharedMem::EntityManager> const manager_;
-  String const path_;
-  Ptr<T> table_;
-};
 
 class ConnectedRoutes {
  public:
@@ -39,8 +21,8 @@ class ConnectedRoutes {
 
  private:
   template <class Route, class Connected> struct Family {
-    Written<Route> route;
-    Written<Connected> connected;
+    WrittenTable<Route> route;
+    WrittenTable<Connected> connected;
     template <class Prefix> void is(Prefix const& prefix, Quarm::Fib::FecId fecId, std::set<IntfId> const& intfIds);
     template <class Prefix> void del(Prefix const& prefix);
   };
@@ -53,7 +35,7 @@ class ConnectedRoutes {
 
   U64& lastFecId_;
   std::map<IpGenPrefix, Route> routes_;
-  Written<Quarm::FibGen::ForwardingStatus> forwarding_;
+  WrittenTable<Quarm::FibGen::ForwardingStatus> forwarding_;
   Family<Quarm::Fib::RouteStatus, Quarm::Fib::ConnectedAndUnderRouteStatus> ip_;
   Family<Quarm::Fib6::RouteStatus, Quarm::Fib6::ConnectedAndUnderRouteStatus> ip6_;
 };

@@ -35,9 +35,9 @@ struct Shared {
   AgentBase::Services const services;
   int const receiveBuffer;
   Interfaces interfaces;
-  Written<Vrf::VrfIdMap::Status> const vrfIdMap;
-  Written<KernelNetInfo::NsIdMap> const nsMap;
-  Written<KernelNetInfo::ArpIntfStatus> const neighbors;
+  WrittenTable<Vrf::VrfIdMap::Status> const vrfIdMap;
+  WrittenTable<KernelNetInfo::NsIdMap> const nsMap;
+  WrittenTable<KernelNetInfo::ArpIntfStatus> const neighbors;
   Ptr<Vrf::VrfIdMap::NameToIdMapWrapper> const vrfNames;
   Ptr<Kuv::Dir> const fibReady;
   Ptr<L3::Config const> const l3Config;
@@ -109,7 +109,7 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   bool complete_ = false;     // the first pass is
   Kovkit::Run work_;
 
-  Written<KernelNetInfo::Status> const rows_;
+  WrittenTable<KernelNetInfo::Status> const rows_;
   ConnectedRoutes routes_;
   Kuv::Optional<Kovnet::KernelFeed> feed_;
   KUV_CHILD(Kuv::FileDescriptor, kernel)

@@ -45,8 +45,7 @@ struct ArpIntfConfig : Kuv::Entity {
   KUV_LAZY bool checkProxyNdEnabled() const { return localProxyNdEnabled() || !proxyNdPrefix().empty(); }
 };
 
-// file -> Agent, ArpMonitorSm, MonitorMacSm, ArpKernelIntfSm, ArpPersistSm, CacheCapacity::ConfigSm, CliConfigSm,
-// ProxyNdSm
+// Written by the file
 struct Config : Kuv::Entity {
   Config();
   KUV_ATTRIBUTE(U32, globalArpTimeout, 14400)  // seconds
@@ -66,7 +65,7 @@ struct Config : Kuv::Entity {
 namespace Hardware {
 using namespace Model;
 
-// file -> ArpTableSizeSm, ArpPersistSm; 0: not known yet
+// Written by the file. 0: not known yet
 struct Status : Kuv::Entity {
   KUV_ATTRIBUTE(U32, arpTableSize)
   KUV_ATTRIBUTE(U32, arpDosRate)
@@ -82,7 +81,7 @@ struct CliIntfStatus : Kuv::Entity {
   KUV_ATTRIBUTE(U32, timeoutV6)
 };
 
-// CliConfigSm -> clients
+// Written by CliConfigSm
 struct CliStatus : Kuv::Entity {
   KUV_ATTRIBUTE(U32, globalArpTimeout)
   KUV_ATTRIBUTE(U32, globalNdCacheExpire)
@@ -94,12 +93,12 @@ struct ProxyNdIntfStatus : Kuv::Entity {
   KUV_ATTRIBUTE(bool, proxyNdEnabled)
 };
 
-// ProxyNdSm -> clients
+// Written by ProxyNdSm
 struct ProxyNdStatus : Kuv::Entity {
   KUV_CHILDREN(String, ProxyNdIntfStatus, proxyNdIntfStatus)
 };
 
-// file -> ArpManager, ArpIp6Manager, ProxyArpRxPacketParser
+// Written by the file
 struct VirtualIpAsReceiveRoute : Kuv::Entity {
   KUV_ATTRIBUTE(bool, enabled)
 };
@@ -112,7 +111,7 @@ struct IntfStatus : Kuv::Entity {
   KUV_ATTRIBUTE(U32, baseReachableTime)  // milliseconds
 };
 
-// file -> Ip6IntfStatusSm, ArpMonitorSm
+// Written by the file
 struct Status : Kuv::Entity {
   KUV_CHILDREN(IntfId, IntfStatus, intfStatus)
 };
@@ -129,7 +128,7 @@ struct VirtualSubnetIntfStatus : Kuv::Entity {
   KUV_MAP(Prefix, VirtualSubnetStatus, virtualSubnet)
 };
 
-// file -> ArpRefresh, ArpMonitorSm
+// Written by the file
 struct ArpVirtualSubnetStatusDir : Kuv::Entity {
   KUV_ATTRIBUTE(EthAddr, virtualMac)
   KUV_CHILDREN(IntfId, VirtualSubnetIntfStatus, virtualSubnetIntfStatus)
@@ -170,12 +169,12 @@ struct ArpMacAddrPair {
   KUV_VALUE(ArpMacAddrPair, mac, arpMac)
 };
 
-// ProxyArpSm -> ArpRxPacketParser
+// Written by ProxyArpSm
 struct IntfIpToMacV4 : Kuv::Entity {
   KUV_MAP(IntfIpPairV4, ArpMacAddrPair, mac)
 };
 
-// ProxyNdSm -> NdRxPacketParser
+// Written by ProxyNdSm
 struct IntfIpToMacV6 : Kuv::Entity {
   KUV_MAP(IntfIpPairV6, EthAddr, mac)
 };
@@ -215,7 +214,7 @@ struct Interface : Kuv::Entity {
   KUV_MAP(IpGenAddr, Neighbor, v6Neighbor)
 };
 
-// file -> NeighborResolutionSm
+// Written by the file
 struct SourceRoot : Kuv::Entity {
   KUV_CHILDREN(IntfId, Interface, interface)
 };

@@ -26,7 +26,7 @@ enum class Mode : U8 {
 
 enum class ErrorCode : U8 { none, restored = 2, outOfTime = 3 };
 
-// the requester -> ConfigSm and its machines
+// Written by the requester
 struct Entry : Kuv::Entity {
   KUV_KEY(String, name)  // the file's path
   KUV_ATTRIBUTE(Mode, fileMode)
@@ -35,7 +35,7 @@ struct Entry : Kuv::Entity {
   KUV_ATTRIBUTE(bool, skipMac)
 };
 
-// InputSelector -> ConfigSm
+// Written by InputSelector
 struct Config : Kuv::Entity {
   KUV_NAMED(Config)
   KUV_CHILDREN(String, Entry, fileEntry)
@@ -43,14 +43,14 @@ struct Config : Kuv::Entity {
   Ptr<Entry> fileEntryIs(String const& name, Mode mode, Kuv::Seconds timeout);
 };
 
-// file, ArpPersistSm, ArpZduSm, ArpSsoFileRestoreSm -> InputSelector
+// Written by the file, ArpPersistSm, ArpZduSm, ArpSsoFileRestoreSm
 namespace Input {
 struct Config : File::Config {
   using File::Config::Config;
 };
 }  // namespace Input
 
-// the writer and the restore engine -> the requesters
+// Written by the cache writer and the restore engine
 struct Status : Kuv::Entity {
   KUV_NAMED(Status)
   KUV_MAP(String, U32, opCount)

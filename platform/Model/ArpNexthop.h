@@ -27,7 +27,7 @@ struct Request {
   KUV_VALUE(Request, key, triggerResolution)
 };
 
-// clients, ConvertToProactiveArpInputSm -> ProactiveArpInputSm
+// Written by clients, ConvertToProactiveArpInputSm
 struct ClientConfig : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(Request, request)
@@ -54,7 +54,7 @@ struct OpIntfIdRequest {
   KUV_VALUE(OpIntfIdRequest, key)
 };
 
-// clients -> ProactiveArpInputSm, ArpManager, ArpIp6Manager
+// Written by clients
 struct OpIntfIdClientConfig : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(OpIntfIdRequest, request)
@@ -78,7 +78,7 @@ struct NexthopAggEntry : NexthopReqEntry {  // client's name -> true
   KUV_MAP(String, bool, client)
 };
 
-// ProactiveArpInputSm -> MonitoredNexthopSm, NexthopHelperSm
+// Written by ProactiveArpInputSm
 struct Status : Kuv::Entity {
   KUV_NAMED(Status)
   KUV_CHILDREN(Entry, NexthopAggEntry, nextHop)
@@ -91,7 +91,7 @@ struct VrfStatusDir : Kuv::Entity {
 namespace Input {
 using namespace Model;
 
-// managers, MonitoredNexthopSm -> ConvertToProactiveArpInputSm
+// Written by the managers, MonitoredNexthopSm
 struct Status : Kuv::Entity {
   KUV_NAMED(Status)
   KUV_CHILDREN(Entry, NexthopReqEntry, nextHop)
@@ -113,12 +113,12 @@ using namespace Model;
 
 using Entry = NexthopEntry;
 
-// clients, file -> MonitoredNexthopSm; 0 is never answered
+// Written by clients, file. 0 is never answered
 struct RequestSet : Kuv::Entity {
   KUV_MAP(Entry, U32, request)
 };
 
-// MonitoredNexthopSm -> clients
+// Written by MonitoredNexthopSm
 struct ResponseSet : Kuv::Entity {
   KUV_KEY(String, vrfName)
   KUV_SET(Entry, response)

@@ -60,7 +60,7 @@ struct InputConfigVrf : Kuv::Entity {
   void afEntryDynamicIs(InputConfigKey const& key, EthAddr const& ethAddr, ArpSource source, QuickRefreshTime time);
 };
 
-// clients, file, NeighborResolutionSm, proxy responders -> the input pipeline
+// Written by clients, file, NeighborResolutionSm, proxy responders
 struct InputConfig : Kuv::Entity {
   KUV_ATTRIBUTE(ArpSource, source)
   KUV_CHILDREN(String, InputConfigVrf, vrf)
@@ -78,7 +78,7 @@ struct InputStatusIntf : Kuv::Entity {
   KUV_MAP(IpGenAddr, QuickRefreshStatus, immediateRefreshStatus)
 };
 
-// managers, ArpMonitorSm -> managers, ArpMonitorSm
+// Written by the managers, ArpMonitorSm
 struct InputStatusVrf : Kuv::Entity {
   KUV_KEY(String, vrfName)
   KUV_CHILDREN(IntfId, InputStatusIntf, ipv4)
@@ -119,7 +119,7 @@ struct ArpEntry {
   KUV_VALUE(ArpEntry, key, ethAddr, isStatic, source)
 };
 
-// managers of the engine in use -> everything that serves neighbours
+// Written by the managers of the engine in use
 struct Status : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(ArpEntry, arpEntry)       // IPv4

@@ -41,7 +41,7 @@ template <class P> struct Connected {
   KUV_VALUE(Connected, key, intfId)
 };
 
-// Vorta::FecModeSm -> VrfRoot, proxy ARP, ArpAttachedRouteSm: 1 FECs per VRF, 2 unified
+// Written by Vorta::FecModeSm. 1 FECs per VRF, 2 unified
 struct FecModeStatus : Kuv::Entity {
   KUV_NAMED(FecModeStatus)
   KUV_ATTRIBUTE(U32, fecMode)
@@ -62,14 +62,14 @@ using ::Routing::Fib::RouteType;
 using Route = FibRoute<Prefix, RouteType>;
 using ConnectedAndUnderRoute = Connected<Prefix>;
 
-// mirror -> ArpManager, TrieBuilder, ArpAttachedRouteSm, proxy ARP, Ipv4DuplicateAddressDetectionSm
+// Written by the mirror
 struct RouteStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(Route, route)
   QUARM_ROWS(Nexthop, nextHop)
 };
 
-// mirror -> trie builder, AttachedRouteManager
+// Written by the mirror
 struct ConnectedAndUnderRouteStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(ConnectedAndUnderRoute, route)
@@ -90,14 +90,14 @@ using ::Routing6::Fib::RouteType;
 using Route = Fib::FibRoute<Ip6Prefix, RouteType>;
 using ConnectedAndUnderRoute = Fib::Connected<Ip6Prefix>;
 
-// mirror -> ArpIp6Manager, TrieBuilder, ArpAttachedRouteSm
+// Written by the mirror
 struct RouteStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(Route, route)
   QUARM_ROWS(Nexthop, nextHop)
 };
 
-// mirror -> trie builder, AttachedRouteIp6Manager
+// Written by the mirror
 struct ConnectedAndUnderRouteStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(ConnectedAndUnderRoute, route)
@@ -121,7 +121,7 @@ struct Fec {
   KUV_VALUE(Fec, fecId, via)
 };
 
-// mirror -> all route look-ups, ArpManagerBase, VrfRootSmBase
+// Written by the mirror
 struct ForwardingStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(Fec, fecDirect)

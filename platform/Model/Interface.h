@@ -22,7 +22,7 @@ struct IntfStatus : Kuv::Entity {
   KUV_ATTRIBUTE(OperStatus, operStatus)
 };
 
-// mirror -> EthIntfStatusSm, Ip6EthIntfStatusSm, ArpRefresh, ArpRestore
+// Written by the mirror
 struct EthIntfStatus : IntfStatus {
   KUV_ATTRIBUTE(EthAddr, routedAddr)
 };
@@ -38,8 +38,7 @@ struct AllIntfStatusDir : Kuv::Entity {
 
 struct AllIntfStatusLocalDir : AllIntfStatusDir {};
 
-// KniIntfStatusManager -> managers, ArpKernelIntfSm, ArpRestore, NetlinkHelper, both announcement machines, Pam
-// managers
+// Written by KniIntfStatusManager
 struct DeviceIntfStatusDir : Kuv::Entity {
   struct IntfStatusAndDeviceName {
     Ptr<IntfStatus const> intfStatus;
@@ -52,7 +51,7 @@ struct DeviceIntfStatusDir : Kuv::Entity {
   KUV_MAP(U32, IntfStatusAndDeviceName, intfStatusByIfIndex)
 };
 
-// VrfRootSmBase, Agent -> ArpKernelIntfSm, ArpRestore, ArpZduSm
+// Written by VrfRootSmBase, Agent
 struct DeviceVrfIntfStatusDir : Kuv::Entity {
   KUV_NAMED(DeviceVrfIntfStatusDir)  // the VRF's name
   KUV_CHILD(DeviceIntfStatusDir, deviceIntfStatusDir)

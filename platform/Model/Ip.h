@@ -24,12 +24,12 @@ struct VrfStatusLocal : Kuv::Entity {
   KUV_ATTRIBUTE(NamespaceName, networkNamespace)
 };
 
-// file -> VrfRootSmBase, AllVrfDir, ArpCommonDataSm, ArpTableSizeSm, ArpKernelIntfSm, ArpRestore, ArpZduSm
+// Written by the file
 struct AllVrfStatusLocal : Kuv::Entity {
   KUV_CHILDREN(VrfName, VrfStatusLocal, vrf)
 };
 
-// file -> VrfRootSmBase
+// Written by the file
 struct IpGlobalConfigParams : Kuv::Entity {
   KUV_ATTRIBUTE(bool, duplicateAddressDetectionLogging)
 };
@@ -42,7 +42,7 @@ struct IpIntfConfig : Kuv::Entity {
   KUV_CHILD(L3::Intf::Config, l3Config)  // may be null: no VRF
 };
 
-// file, mirror -> IpIntfConfigSm, ProxyArpSm, ProxyArpRxPacketParser, ProactiveArpInputSm
+// Written by the file and the mirror
 struct Config : Kuv::Entity {
   KUV_CHILDREN(IntfId, IpIntfConfig, ipIntfConfig)
 };
@@ -64,8 +64,7 @@ struct VrfIpIntfStatus : Kuv::Entity {
   KUV_MAP(IntfId, Ptr<IpIntfStatus>, ipIntfStatus, ->intfId())
 };
 
-// mirror -> IpIntfStatusSm, ArpGratuitousSm, both attached-route engines, ArpRefresh, ArpRestore, ProactiveArpInputSm,
-// ProxyArpRxPacketParser, Ipv4DuplicateAddressDetectionSm
+// Written by the mirror
 struct Status : Kuv::Entity {
   KUV_CHILDREN(IntfId, IpIntfStatus, ipIntfStatus)
   KUV_CHILDREN(VrfName, VrfIpIntfStatus, vrfIpIntfStatus)
@@ -100,8 +99,7 @@ struct VrfIp6IntfStatus : Kuv::Entity {
   KUV_MAP(IntfId, Ptr<IntfStatus>, ip6IntfStatus, ->intfId())
 };
 
-// mirror -> Ip6IntfStatusSm, NdGratuitousSm, both attached-route engines, ArpRefresh, ProxyNdSm, ProxyNdRxPacketParser,
-// ProactiveArpInputSm
+// Written by the mirror
 struct Status : Kuv::Entity {
   KUV_CHILDREN(IntfId, IntfStatus, intf)
   KUV_CHILDREN(VrfName, VrfIp6IntfStatus, vrfIp6IntfStatus)

@@ -33,7 +33,7 @@ struct Interface {
   KUV_VALUE(Interface, key, deviceName, flags, changeCount, macAddr)
 };
 
-// mirror -> Root, ArpManagerCommon, ArpManagerBase, ArpGratuitousSm, NdGratuitousSm
+// Written by the mirror
 struct Status : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(Interface, interface)
@@ -58,7 +58,7 @@ using ArpEntryStatus = Neighbor<IpAddr>;
 using NeighborEntryKey = NeighborKey<Ip6Addr>;
 using NeighborEntryStatus = Neighbor<Ip6Addr>;
 
-// mirror -> ArpIntfStatusManagerRoot, the managers of both engines, ProcessKniArpStatusCodef, Ipv6DadProxyResponderSm
+// Written by the mirror
 struct ArpIntfStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(ArpEntryStatus, arpEntry)
@@ -76,13 +76,13 @@ struct KniNamespace {
   KUV_VALUE(KniNamespace, key, nsId)
 };
 
-// mirror -> VrfRootSmBase, ArpCommonDataSm, Ipv4DuplicateAddressDetectionSm
+// Written by the mirror
 struct NsIdMap : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(KniNamespace, nsMap)
 };
 
-// VrfRootSmBase -> Ipv4DuplicateAddressDetectionSm
+// Written by VrfRootSmBase
 struct NsIdReverseMap : Kuv::Entity {
   KUV_MAP(U32, NamespaceName, reverseMap)
 };
@@ -96,7 +96,7 @@ struct NeighborDirByInterface : Kuv::Entity {
   NeighborEntryKey neighborEntryKey(Ip6Addr const& address, U32 nsId) const;
 };
 
-// ArpIntfStatusManagerRoot -> status and standby managers, ArpManager, ArpIp6Manager, Ipv6DadProxyResponderSm
+// Written by ArpIntfStatusManagerRoot
 struct NeighborDir : Kuv::Entity {
   KUV_KEY(U32, nsId)
   KUV_CHILDREN(InterfaceKey, NeighborDirByInterface, neighborDirByInterface)

@@ -1,7 +1,7 @@
 // The state that the agent shares with the rest of the switch.
 //
 // The headers of this folder declare what other agents tell this one and what it tells them: entities, the rows of
-// shared tables, and the values in them. Above each stands who writes it and who reads it ("file" is the configuration
+// shared tables, and the values in them. Above each stands who writes it ("file" is the configuration
 // that the host loads, "mirror" its view of the kernel, "clients" are other agents). With them stand the machines that
 // keep derived data in step: directories by name, by device and by VRF, route tries, inverse indexes. Such a machine
 // fills its output in its constructor and subscribes there, so in any other reaction what is derived already agrees

@@ -38,7 +38,7 @@ struct AttachedRoute {
   KUV_VALUE(AttachedRoute, key, sourceVrfId, isHostRoute)
 };
 
-// the attached-route engine in use -> clients
+// Written by the attached-route engine in use
 struct AttachedRouteStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(AttachedRoute, attachedRoute)
@@ -63,7 +63,7 @@ struct RouteLeakedToVrf {
   KUV_VALUE(RouteLeakedToVrf, destVrfPrefix, sourceVrfId)
 };
 
-// clients -> both engines, ConnectedRouteLeakSourceVrfSm
+// Written by clients
 struct ConnectedRouteLeakStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(RouteLeakedToVrf, routeLeakedToVrf)
@@ -119,10 +119,10 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
 extern template class PrefixTrie<Prefix>;
 extern template class PrefixTrie<Ip6Prefix>;
 
-// TrieBuilder -> ArpManager, ArpAttachedRouteSm, proxy ARP, Ipv4DuplicateAddressDetectionSm
+// Written by TrieBuilder
 using Trie = PrefixTrie<Prefix>;
 
-// connected-route builders -> status managers, both attached-route managers
+// Written by connected-route builders
 class TrieGen : public Kuv::Entity {
  public:
   struct Inputs {
@@ -181,7 +181,7 @@ KUV_NUMBER(RoutePreference, U8);  // the lower is preferred
 
 enum RoutePriority : U8 { routePriorityUnspecified, routePriorityLow, routePriorityMedium, routePriorityHigh };
 
-// file -> VrfRoutePrioStatusSm
+// Written by the file
 struct VrfPrioritizationConfigAll : Kuv::Entity {
   KUV_MAP(VrfName, RoutePriority, vrfPriority)
 };
@@ -189,7 +189,7 @@ struct VrfPrioritizationConfigAll : Kuv::Entity {
 namespace General {
 using namespace Model;
 
-// file -> RouteTrackStatusSm
+// Written by the file
 struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(VrfName, trackedVrf)
   KUV_ATTRIBUTE(IpGenPrefix, trackedPrefix)
@@ -259,7 +259,7 @@ extern RouteTrackControl const* routeTrackControl;  // null: off
 void routeTrack(AttachedRouteKey const& key, char const* event,
                 std::source_location where = std::source_location::current());
 
-// ArpAttachedRouteSm -> clients
+// Written by ArpAttachedRouteSm
 namespace RouteSummary {
 using namespace Model;
 
@@ -330,7 +330,7 @@ struct AllVrfRouteSummary : Quarm::Table {
 }  // namespace Routing
 
 namespace Routing6 {
-// TrieBuilder -> ArpIp6Manager, ArpAttachedRouteSm
+// Written by TrieBuilder
 using Trie = Routing::PrefixTrie<Kovnet::Ip6Prefix>;
 using TrieBuilder = Routing::Builder<Quarm::Fib6::RouteStatus, Trie>;
 

@@ -17,7 +17,7 @@ struct HostKey {
   KUV_VALUE(HostKey, fid, ethAddr)
 };
 
-// file -> EthIntfStatusSm, Ip6EthIntfStatusSm, ProxyNdSm, ProxyNdResponderSm, Ipv6DadProxyResponderSm
+// Written by the file
 struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(EthAddr, bridgeMacAddr)
 };
@@ -33,7 +33,7 @@ struct Host {
   KUV_VALUE(Host, key, intfId)
 };
 
-// clients -> MonitorMacSm
+// Written by clients
 struct Status : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(Host, host)
@@ -72,13 +72,13 @@ struct VirtualIp6IntfStatus : Kuv::Entity {
   KUV_KEY(VrfIpPair, key)
 };
 
-// file -> Agent (MasksForVirtualIp), ArpManager, ProxyArpRxPacketParser, Ipv4DuplicateAddressDetectionSm
+// Written by the file
 struct VirtualIpStatus : Kuv::Entity {
   KUV_CHILDREN(VrfIpWithMaskPair, VirtualIpIntfStatus, virtualIp)
   KUV_CHILDREN(IntfId, VirtualBackupIpIntfStatus, virtualBackupIp)
 };
 
-// file -> ArpManager, ArpIp6Manager, ProxyNdRxPacketParser
+// Written by the file
 struct VirtualIp6Status : Kuv::Entity {
   KUV_CHILDREN(VrfIpPair, VirtualIp6IntfStatus, virtualIp)
 };
@@ -94,14 +94,14 @@ struct VirtualMac {
   KUV_VALUE(VirtualMac, active, mac, arpMac)
 };
 
-// file -> ProxyArpSm
+// Written by the file
 struct VirtualMacStatus : Kuv::Entity {
   KUV_MAP(IntfId, VirtualMac, virtualMac)
 };
 
 }  // namespace ProxyArp
 
-// file -> Ipv4DuplicateAddressDetectionSm
+// Written by the file
 namespace Routing::Fhrp {
 struct VirtualRouterMacStatus : Kuv::Entity {
   KUV_ATTRIBUTE(Kovnet::EthAddr, virtualRouterMac)
@@ -125,14 +125,14 @@ struct HostInjectIntfConfig {
   KUV_VALUE(HostInjectIntfConfig, key, matchLength, hostRoutePreference)
 };
 
-// file -> both attached-route engines, managers (Arp::hostInjectOverrides)
+// Written by the file
 struct HostInjectConfig : Kuv::Entity {
   KUV_MAP(ConfigKey, HostInjectIntfConfig, config, .key)
 };
 
 }  // namespace HostInject
 
-// mirror -> FibReadySm
+// Written by the mirror
 namespace TormelReady {
 struct FibReady : Kuv::Entity {
   KUV_ATTRIBUTE(bool, vrfReady)

@@ -15,7 +15,7 @@ struct VrfEntry {
   VrfName vrfName;
   KUV_VALUE(VrfEntry, vrfId, vrfName)
 };
-// mirror -> ArpEventMonSm, VrfRootSmBase, ArpAttachedRouteSm, ProactiveArpInputSm
+// Written by the mirror
 struct Status : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(VrfEntry, vrf)
@@ -24,7 +24,7 @@ struct Status : Quarm::Table {
 struct NameToIdMap : Kuv::Entity {
   KUV_MAP(String, VrfId, vrfNameToId)
 };
-// mirror -> VrfRootSmBase, ArpCommonDataSm, ArpRestore, ProactiveArpInputSm, Ipv4DuplicateAddressDetectionSm
+// Written by the mirror
 struct NameToIdMapWrapper : Kuv::Entity {
   KUV_CHILD(NameToIdMap, nameToIdMap)  // may be null, may be replaced
 };
@@ -34,7 +34,7 @@ struct NameToIdMapWrapper : Kuv::Entity {
 namespace L3 {
 using namespace Model;
 
-// file -> Vorta::FecModeSm
+// Written by the file
 struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(U32, fecMode)
 };
@@ -44,7 +44,7 @@ namespace Intf {
 struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(VrfName, vrf)
 };
-// mirror -> IpIntfStatusSm, Ip6IntfStatusSm, NeighborResolutionSm, ProactiveArpInputSm, L3IntfStatusSm
+// Written by the mirror
 struct Status : Kuv::Entity {
   KUV_KEY(IntfId, intfId)
   KUV_ATTRIBUTE(VrfName, vrf)  // empty: none

@@ -49,6 +49,10 @@ Figures figuresOf(Namespaces const& namespaces) {
     all += ns->count;
   }
   auto const mirror = Pelmo::make<KernelMirror>(services);
+  services.sharedMemory->doMount("kni/global/nsMap", Kuv::typeName<KernelNetInfo::NsIdMap>(), {});
+  auto const served =
+      boost::static_pointer_cast<KernelNetInfo::NsIdMap>(services.sharedMemory->getEntity("kni/global/nsMap"));
+  while (served->nsMap().size() < namespaces.size()) Kuv::activityManager().turn(0);
   auto const agent = Pelmo::make<Arp::Agent>();
   auto const runner = Pelmo::make<AgentBase::Runner>(agent);
 

@@ -1,49 +1,120 @@
-// What it costs to begin with a namespace of 100,000 neighbours: the kernel mirror's first pass, up to tables that are
-// complete, against a dump of the same neighbours from the kernel that nobody looks at.
-#include <linux/rtnetlink.h>
-#include <sys/socket.h>
+// A namespace with 262,144 neighbours: how long the kernel mirror keeps the loop at most, whether kernel events are
+// lost while all of them change, and how soon after a start the agent's table is complete, against `ip neigh` that
+// prints the same.
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <thread>
+
+#include "Arp/agent/ArpAgent.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
 #include "bench/Ratio.h"
 
 namespace {
-constexpr int neighbors = 100'000;
+using namespace Arp;
 
-void makeNeighbors() {
-  Net::ip("link add Ethernet1 type veth peer name other");
-  Net::ip("link set Ethernet1 up");
+constexpr unsigned neighbors = 1 << 18;
+constexpr double wanted = 0.2;  // seconds for the longest turn
+
+// All of them get the MAC, in even steps over so many seconds.
+void macsAre(unsigned mac, double seconds = 0) {
   auto* const ip = popen("ip -batch -", "we");
-  for (int i = 0; i < neighbors; ++i) {
-    std::fprintf(ip, "neigh add 10.%d.%d.%d lladdr 02:00:00:00:00:02 dev Ethernet1\n", i >> 16, i >> 8 & 255, i & 255);
+  auto const start = std::chrono::steady_clock::now();
+  for (unsigned i = 0; i < neighbors; ++i) {
+    std::fprintf(ip, "neigh replace 10.%u.%u.%u lladdr 02:00:00:00:00:%02x dev Ethernet1\n", 1 + (i >> 16),
+                 i >> 8 & 255, i & 255, mac);
+    if (i % 4096 == 0) std::this_thread::sleep_until(start + std::chrono::duration<double>(seconds * i / neighbors));
   }
   if (pclose(ip) != 0) throw std::runtime_error("no neighbours");
 }
 
-void dump() {
-  Kovnet::Descriptor const socket(Kovnet::socketAt(AF_NETLINK, SOCK_RAW, NETLINK_ROUTE, Kovnet::DEFAULT_NS));
-  struct {
-    nlmsghdr header;
-    ndmsg neighbors;
-  } request{};
-  request.header = {sizeof request, RTM_GETNEIGH, NLM_F_REQUEST | NLM_F_DUMP, 0, 0};
-  send(socket.get(), &request, sizeof request, 0);
-  static char answer[1 << 16];
-  while (recv(socket.get(), answer, sizeof answer, MSG_DONTWAIT) > 0) continue;  // the next part is ready after each
+struct Running {
+  explicit Running(bool withAgent) {
+    services.sharedMemory->clear();
+    auto const vrf =
+        Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, "cell/0/ip/vrf/status/local")->vrfIs("default");
+    vrf->networkNamespaceIs("default");
+    vrf->stateIs(Ip::active);
+    mirror = Pelmo::make<KernelMirror>(services);
+    kernel = read<KernelNetInfo::ArpIntfStatus>("kni/global/arpIntfStatus");
+    devices = read<KernelNetInfo::Status>("kni/ns/default/status");
+    if (withAgent) runner = Pelmo::make<AgentBase::Runner>(agent = Pelmo::make<Arp::Agent>());
+  }
+  template <class T> Ptr<T> read(String const& path) {
+    services.sharedMemory->doMount(path, Kuv::typeName<T>(), {});
+    return boost::static_pointer_cast<T>(services.sharedMemory->getEntity(path));
+  }
+  template <class Done> double longestTurn(Done done) {
+    double longest = 0;
+    while (!done()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0.01); }));
+    return longest;
+  }
+  bool has(std::size_t count) const { return kernel->arpEntry().size() == count; }
+  bool hasMac(unsigned mac) const {  // the first one and the last one
+    for (auto const* address : {"10.1.0.0", "10.4.255.255"}) {
+      if (kernel->arpEntry({ifIndex, IpAddr(address), 0}).ethAddr.b[5] != mac) return false;
+    }
+    return true;
+  }
+  U32 changeCount() const { return devices->interface(ifIndex).changeCount; }
+
+  U32 const ifIndex = if_nametoindex("Ethernet1");
+  AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/mirror");
+  Ptr<KernelMirror> mirror;
+  Ptr<KernelNetInfo::ArpIntfStatus> kernel;
+  Ptr<KernelNetInfo::Status> devices;
+  Ptr<Arp::Agent> agent;
+  Ptr<AgentBase::Runner> runner;
+};
+
+void turns(Ratios& ratios) {
+  auto const record = [&](char const* event, double time) {
+    ratios.record(std::string("the mirror's longest turn / 0.2 s: ") + event, time, wanted);
+  };
+  Running running(false);
+  record("first load", running.longestTurn([&] { return running.has(neighbors); }));
+  macsAre(9);  // nobody reads meanwhile, so events are lost
+  record("kernel events lost", running.longestTurn([&] { return running.hasMac(9); }));
+  Net::ip("link set Ethernet1 down");
+  record("link down", running.longestTurn([&] { return running.has(0); }));
+  Net::ip("link set Ethernet1 up");
+  macsAre(2);
+}
+
+void start(Ratios& ratios) {
+  Running running(true);
+  double const complete = timeOf([&] {
+    running.longestTurn([&] {
+      auto const table = running.agent->mounts() ? running.agent->mounts()->arpQuarm() : nullptr;
+      return table && table->arpEntry_.size() == neighbors;
+    });
+  });
+  ratios.record("a complete table after a start / `ip neigh` printing the same", complete,
+                timeOf([] { Net::run("ip neigh show"); }));
+
+  auto const before = running.changeCount();
+  auto const child = fork();
+  if (child == 0) {
+    macsAre(7, 4);
+    _exit(0);
+  }
+  running.longestTurn([&] { return waitpid(child, nullptr, WNOHANG) == child; });
+  running.longestTurn([&] { return running.hasMac(7); });
+  ratios.record("times that kernel events were lost while every MAC changed within 4 s", running.changeCount() - before,
+                1);
 }
 }  // namespace
 
 int main() {
-  makeNeighbors();
+  Net::ip("link add Ethernet1 type veth peer name other");
+  Net::ip("address add 10.0.0.1/8 dev Ethernet1");
+  Net::ip("link set Ethernet1 up");
+  Net::ip("link set other up");
+  macsAre(2);
   Ratios ratios;
-  for (int round = 0; round < 7; ++round) {
-    auto const services = AgentBase::Services::fresh("/run/mirror");
-    services.sharedMemory->clear();
-    Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, "cell/0/ip/vrf/status/local")
-        ->vrfIs("default")
-        ->networkNamespaceIs("default");
-    Pelmo::Ptr<KernelMirror> mirror;
-    auto const pass = timeOf([&] { mirror = Pelmo::make<KernelMirror>(services); });
-    ratios.record("the mirror's first pass over 100,000 neighbours / a bare netlink dump", pass, timeOf(dump));
+  for (int round = 0; round < 3; ++round) {
+    turns(ratios);
+    start(ratios);
   }
 }

@@ -31,6 +31,8 @@ void Agent::handleArpAgentInitialized() {
   allFecsVrfList6Is();
   standbyFileConfigIs();
   standbyFileStatusIs();
+  fecModeStatusIs();
+  vrfMasksForVirtualIpIs();
   fibReadyIs();
   fibReadyStatusIs();
   inputReadyStatusIs();
@@ -118,6 +120,8 @@ void Agent::handleRedundancyStatus() {
     arpCommonDataDel();
   }
   arpCommonDataIs();
+  fecModeSmIs({mounts()->l3Config(), fecModeStatus()});
+  fecModeRestartSmIs({fecModeStatus()});
   initAttachedRouteSm();
   agentRunMode()->isStandby() ? buildStandby() : buildActive();
 }
@@ -158,6 +162,8 @@ void Agent::buildActive() {
   agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
   fibReady()->shouldWaitIs(true);
+  masksForVirtualIpSmIs({m.virtualIpStatus(), vrfMasksForVirtualIp()});
+  proxyNdStatusSmIs({m.arpConfig(), m.proxyNdStatus()});
   ipIntfConfigSmIs({m.ipConfig()});
   ipIntfStatusSmIs({m.ipStatus()});
   ip6IntfStatusSmIs({m.ip6Status(), m.routerAdvtStatus()});
@@ -220,6 +226,8 @@ VrfShared Agent::shared() {
           .ipIntfConfigSm = ipIntfConfigSm(),
           .ipIntfStatusSm = ipIntfStatusSm(),
           .ip6IntfStatusSm = ip6IntfStatusSm(),
+          .vrfMasksForVirtualIp = vrfMasksForVirtualIp(),
+          .fecModeStatus = fecModeStatus(),
           .fibReadyStatus = fibReadyStatus(),
           .fibReady = fibReady(),
           .connTrieReadyStatus = connTrieReadyStatus(),
@@ -251,6 +259,8 @@ void Agent::doCleanup() {
   arpCommonDataSmDel();
   rootDel();
   allVrfDirDel();
+  proxyNdStatusSmDel();
+  masksForVirtualIpSmDel();
   arpKernelIntfSmDel();
   arpAgentSmDel();
   startupReadyStatusDel();

@@ -20,6 +20,7 @@
 #include "Arp/announce/GratuitousSm.h"
 #include "Arp/kernel/ArpKernelIntfSm.h"
 #include "Arp/kernel/ArpTableSizeSm.h"
+#include "Arp/proxy/ProxyNdSm.h"
 #include "Arp/view/AddrSet.h"
 #include "Arp/view/ClientNexthop.h"
 #include "Arp/vrf/ArpCommonDataSm.h"
@@ -91,6 +92,12 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(IpIntfConfigSm, ipIntfConfigSm)
   KUV_CHILD(IpIntfStatusSm, ipIntfStatusSm)
   KUV_CHILD(Ip6IntfStatusSm, ip6IntfStatusSm)
+  KUV_CHILD(Quarm::Fib::FecModeStatus, fecModeStatus)
+  KUV_CHILD(Vorta::FecModeSm, fecModeSm)
+  KUV_CHILD(Vorta::FecModeRestartSm, fecModeRestartSm)
+  KUV_CHILD(VrfMasksForVirtualIp, vrfMasksForVirtualIp)
+  KUV_CHILD(MasksForVirtualIpSm, masksForVirtualIpSm)
+  KUV_CHILD(ProxyNdStatusSm, proxyNdStatusSm)
   KUV_CHILD(AgentBase::StagesHelper, bootStagesHelper)
   KUV_CHILD(Kovkit::TimerWheel, timerWheel)
   KUV_CHILD(AttachedRouteManager, attachedRouteManager)

@@ -69,6 +69,7 @@ void VrfRoot::initArpManager(U32 id) {
       arpIp6StatusManagerIs(std::move(inputs));
     });
   }
+  startFeature("proxies", [&] { proxiesIs({in.vrf, id, connTrie()->trie(), in.shared}); });
 }
 
 template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusManagerInputs(U32 id) {
@@ -110,6 +111,7 @@ void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
 void VrfRoot::handleNamespaceGone() {
   TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", in.vrf.vrfName, in.vrf.ns);
   tryAgain_.timeMinIs(Kuv::never);
+  proxiesDel();
   netlinkSocket()->close();
 }
 
@@ -125,7 +127,9 @@ void VrfRoot::endFeatures() {}
 void VrfRoot::handleDestruction() {
   TRACE(8, "cleaning up root for vrf {}", in.vrf.vrfName);
   endFeatures();
+  proxiesDel();
   endManagers();
+  in.shared.vrfMasksForVirtualIp->release(in.vrf.vrfName);
   in.shared.connTrieReadyStatus->triesPerVrfDel(in.vrf.vrfName);
   auto const vrfId = in.vrf.vrfId;
   in.shared.attachedRouteManager->vrfTrieSetDel(vrfId);

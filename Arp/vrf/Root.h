@@ -19,6 +19,7 @@
 #include "Arp/kernel/NetlinkSocket.h"
 #include "Arp/vrf/ArpEventMonSm.h"
 #include "Arp/vrf/VrfManagers.h"
+#include "Arp/vrf/VrfProxies.h"
 
 namespace Arp {
 
@@ -49,6 +50,7 @@ class VrfRoot : public VrfManagers {
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, connTrieBuilder)
   KUV_CHILD(Routing::TrieGen, connTrie6)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder6, connTrieBuilder6)
+  KUV_CHILD(VrfProxies, proxies)
   KUV_CHILD(TrieContext, trieContext)
 
  private:

@@ -10,12 +10,11 @@
 
 #include "Arp/manager/ArpStatusManager.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
+#include "Arp/view/TryAgain.h"
 #include "Arp/vrf/VrfMounts.h"
 #include "Arp/vrf/VrfShared.h"
 
 namespace Arp {
-
-constexpr Kuv::Seconds untilTriedAgain = 5;  // what could not start
 
 class VrfManagers : public Kuv::StateMachine {
  public:

@@ -13,6 +13,7 @@
 #include "Arp/view/FibReady.h"
 #include "Arp/view/IpIntfViewSms.h"
 #include "Arp/view/LinkLocalSet.h"
+#include "Arp/view/MasksForVirtualIp.h"
 #include "Arp/view/Mounts.h"
 #include "Arp/view/PrefixAddrSet.h"
 #include "Arp/view/ReconcileSm.h"
@@ -41,6 +42,8 @@ struct VrfShared {
   Ptr<IpIntfConfigSm> ipIntfConfigSm;
   Ptr<IpIntfStatusSm> ipIntfStatusSm;
   Ptr<Ip6IntfStatusSm> ip6IntfStatusSm;
+  Ptr<VrfMasksForVirtualIp> vrfMasksForVirtualIp;
+  Ptr<Quarm::Fib::FecModeStatus const> fecModeStatus;
   Ptr<FibReadyStatus const> fibReadyStatus;
   Ptr<FibReady> fibReady;
   Ptr<TrieReadyStatus> connTrieReadyStatus;

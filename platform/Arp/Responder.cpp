@@ -52,6 +52,14 @@ Kuv::Optional<ArpMacAddrPair> NdFamily::replyMac(ReplyMacs const& table, IntfIpP
   if (!table.macHas(key)) return {};
   return ArpMacAddrPair{table.mac(key), table.mac(key)};
 }
+void ArpFamily::replyMacIs(ReplyMacs& table, IntfIpPair const& pair, Kuv::Optional<ArpMacAddrPair> const& mac) {
+  IntfIpPairV4 const key{pair.intfId, pair.ipAddr.v4Addr()};
+  mac ? table.macIs(key, *mac) : void(table.macDel(key));
+}
+void NdFamily::replyMacIs(ReplyMacs& table, IntfIpPair const& pair, Kuv::Optional<ArpMacAddrPair> const& mac) {
+  IntfIpPairV6 const key{pair.intfId, pair.ipAddr.v6Addr()};
+  mac ? table.macIs(key, mac->mac) : void(table.macDel(key));
+}
 
 bool ArpFamily::readPacket(RxPacketParser& parser) {
   auto const frame = parser.packet->bytes();

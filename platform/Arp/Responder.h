@@ -56,6 +56,7 @@ struct ArpFamily {
   static constexpr auto receive = Kovnet::PacketSocket::arpRequests;
   static IpGenAddr any() { return IpAddr(); }
   static Kuv::Optional<ArpMacAddrPair> replyMac(ReplyMacs const& table, IntfIpPair const& pair);
+  static void replyMacIs(ReplyMacs& table, IntfIpPair const& pair, Kuv::Optional<ArpMacAddrPair> const& mac);
   static bool readPacket(RxPacketParser& parser);  // false: it is no valid request
   static Kovnet::Pkt::Ptr makeReply(RxPacketParser const& parser);
 };
@@ -64,6 +65,7 @@ struct NdFamily {
   static constexpr auto receive = Kovnet::PacketSocket::solicitations;
   static IpGenAddr any() { return Ip6Addr(); }
   static Kuv::Optional<ArpMacAddrPair> replyMac(ReplyMacs const& table, IntfIpPair const& pair);
+  static void replyMacIs(ReplyMacs& table, IntfIpPair const& pair, Kuv::Optional<ArpMacAddrPair> const& mac);
   static bool readPacket(RxPacketParser& parser);
   static Kovnet::Pkt::Ptr makeReply(RxPacketParser const& parser);
 };

@@ -19,7 +19,7 @@ ConnectedRoutes::ConnectedRoutes(Ptr<KuvSharedMem::EntityManager> const& tables,
 
 void ConnectedRoutes::is(IpGenPrefix const& prefix, IntfId intfId) {
   auto& route = routes_[prefix];
-  if (route.intfIds.empty()) route.fecId = ++lastFecId_;
+  if (route.intfIds.empty() && !prefix.isHost()) route.fecId = ++lastFecId_;
   route.intfIds.insert(intfId);
   write(prefix, route);
 }
@@ -37,11 +37,12 @@ void ConnectedRoutes::writeAgain() {
 }
 
 void ConnectedRoutes::write(IpGenPrefix const& prefix, Route const& route) {
+  bool const v4 = prefix.af() == Kovnet::ipv4();
+  if (prefix.isHost()) return v4 ? ip_.receiveIs(prefix.v4Prefix()) : ip6_.receiveIs(prefix.v6Prefix());
   Quarm::FibGen::Fec fec{route.fecId, {}};
   for (auto const intfId : route.intfIds) fec.via.push_back({{}, intfId});
   forwarding_->fecDirectIs(fec);
-  prefix.af() == Kovnet::ipv4() ? ip_.is(prefix.v4Prefix(), route.fecId, route.intfIds)
-                                : ip6_.is(prefix.v6Prefix(), route.fecId, route.intfIds);
+  v4 ? ip_.is(prefix.v4Prefix(), route.fecId, route.intfIds) : ip6_.is(prefix.v6Prefix(), route.fecId, route.intfIds);
 }
 
 void ConnectedRoutes::remove(IpGenPrefix const& prefix, Route const& route) {
@@ -55,6 +56,12 @@ void ConnectedRoutes::Family<Route, Connected>::is(Prefix const& prefix, Quarm::
   using Type = decltype(route->route(prefix).routeType);
   route->routeIs({.key = prefix, .fecId = fecId, .routeType = Type::forward, .preference = 0});
   connected->routeIs({prefix, {intfIds.begin(), intfIds.end()}});
+}
+
+template <class Route, class Connected> template <class Prefix>
+void ConnectedRoutes::Family<Route, Connected>::receiveIs(Prefix const& prefix) {
+  using Type = decltype(route->route(prefix).routeType);
+  route->routeIs({.key = prefix, .fecId = {}, .routeType = Type::receive, .preference = 0});
 }
 
 template <class Route, class Connected> template <class Prefix>

@@ -2,6 +2,9 @@
 //
 // Each stands in three tables: the connected routes, the routes, and the forwarding entries, where a route's entry has
 // one via for each interface. They are written from the entry up and removed from the route down.
+//
+// The host prefix of an interface's own address is a route that ends here (receive). It leads through no interface, so
+// it stands in the table of routes alone.
 #pragma once
 
 #include "AgentBase/AgentBase.h"
@@ -24,6 +27,7 @@ class ConnectedRoutes {
     WrittenTable<Route> route;
     WrittenTable<Connected> connected;
     template <class Prefix> void is(Prefix const& prefix, Quarm::Fib::FecId fecId, std::set<IntfId> const& intfIds);
+    template <class Prefix> void receiveIs(Prefix const& prefix);
     template <class Prefix> void del(Prefix const& prefix);
   };
   struct Route {

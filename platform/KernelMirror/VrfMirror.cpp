@@ -19,14 +19,19 @@ struct Device {
   U32 changeCount = 0;
   unsigned pass = 0;
   std::vector<Address> addresses = {};
-  std::set<IpGenPrefix> connected = {};  // its routes
+  std::set<IpGenPrefix> connected = {};  // its routes, those to its own addresses too
 };
 
 namespace {
 constexpr U32 shownFlags = IFF_UP | IFF_RUNNING;  // others turn without a meaning for neighbours
 
-// A host's own address connects it to nobody, and link-local ones are on every link.
-bool connects(IpGenPrefix const& prefix) { return !prefix.isHost() && !prefix.ipGenAddr().isLinkLocal(); }
+// What an address is a route for: its subnet, while the interface is up, and always itself. Link-local ones are on
+// every link.
+void addRoutes(std::set<IpGenPrefix>& routes, IpGenAddrWithMask const& address, bool up) {
+  if (address.addr().isLinkLocal()) return;
+  routes.emplace(address.addr());
+  if (up) routes.emplace(address.addr(), address.len());
+}
 }  // namespace
 
 Shared::Shared(AgentBase::Services const& services, int receiveBuffer)
@@ -254,8 +259,7 @@ void VrfMirror::interfaceIs(Device& device) {
   for (auto const& address : device.addresses) {
     if (address.kernel.flags & IFA_F_TENTATIVE) continue;
     shown.addresses.push_back(address.kernel.addr);
-    IpGenPrefix const prefix(address.kernel.addr.addr(), address.kernel.addr.len());
-    if (up && connects(prefix)) connected.insert(prefix);
+    addRoutes(connected, address.kernel.addr, up);
   }
   in.shared->interfaces.is(shown);
   connectedAre(device, std::move(connected));

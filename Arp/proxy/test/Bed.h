@@ -1,0 +1,146 @@
+// What the proxies of a VRF judge by, without a wire: for tests and benchmarks.
+#pragma once
+
+#include "Arp/Packets.h"
+#include "Arp/proxy/Ipv6DadProxyResponderSm.h"
+#include "Arp/proxy/ProxyArpRxPacketParser.h"
+
+namespace Arp {
+
+inline IntfId const intf1("Ethernet1"), intf2("Ethernet2"), intf3("Ethernet3");
+inline EthAddr const asker("02:00:00:00:00:09"), virtualMac("02:00:00:00:aa:01");
+
+// Ethernet1 has 10.0.1.1/24 and secondary 10.0.9.1/24; Ethernet2 has 10.0.2.1/24; Ethernet3 has no address.
+struct ProxyArpBed {
+  using RouteType = Quarm::Fib::RouteType;
+  bool const statusManagers;  // which engine the tables are of
+  Ptr<ArpIpConfig> const ipConfig = Pelmo::make<ArpIpConfig>();
+  Ptr<ArpIpStatus> const ipStatus = Pelmo::make<ArpIpStatus>();
+  Ptr<VirtualIp::VirtualIpStatus> const virtualIps = Pelmo::make<VirtualIp::VirtualIpStatus>();
+  Ptr<VrfMasksForVirtualIp> const masks = Pelmo::make<VrfMasksForVirtualIp>();
+  Ptr<VirtualIpAsReceiveRoute> const asReceiveRoute = Pelmo::make<VirtualIpAsReceiveRoute>();
+  Ptr<Routing::TrieGen> const trie = Pelmo::make<Routing::TrieGen>({"trie", Kovnet::ipv4()});
+  Ptr<Quarm::Fib::RouteStatus> const routes = Pelmo::make<Quarm::Fib::RouteStatus>();
+  Ptr<Quarm::FibGen::ForwardingStatus> const fecs = Pelmo::make<Quarm::FibGen::ForwardingStatus>();
+  Ptr<IntfIpToMacV4> const macs = Pelmo::make<IntfIpToMacV4>();
+  Ptr<Ip::IpIntfConfig> const config = Pelmo::make<Ip::IpIntfConfig>();
+
+  explicit ProxyArpBed(bool statusManagers = true) : statusManagers(statusManagers) {
+    for (auto const intfId : {intf1, intf3}) {
+      ipConfig->ipIntfConfigIs(intfId, config);
+      macs->macIs({intfId, {}}, {virtualMac, virtualMac});
+    }
+    auto const status = Pelmo::make<Ip::IpIntfStatus>();
+    status->activeAddrWithMaskIs(IpAddrWithMask("10.0.1.1/24"));
+    status->activeSecondaryWithMaskIs(IpAddrWithMask("10.0.9.1/24"), true);
+    ipStatus->ipIntfStatusIs(intf1, status);
+    ipStatus->ipIntfStatusIs(intf3, Pelmo::make<Ip::IpIntfStatus>());
+    virtualIps->virtualBackupIpIs(intf1)->ipAddrsIs(IpAddr("10.0.1.200"));
+
+    connected("10.0.1.0/24", intf1);
+    connected("10.0.9.0/24", intf1);
+    connected("10.0.2.0/24", intf2);
+    route("10.0.2.1/32", {}, RouteType::receive);
+    route("10.0.1.77/32", {{{}, intf2}});  // a host that has moved
+    route("0.0.0.0/0", {{IpGenAddr("10.0.2.254"), intf2}});
+    route("10.3.0.0/16", {{IpGenAddr("10.0.2.254"), intf2}});                                    // a gateway
+    route("10.4.0.0/16", {{IpGenAddr("10.0.2.254"), intf2}, {IpGenAddr("10.0.1.254"), intf1}});  // two ways out
+    route("10.5.0.0/16", {{IpGenAddr("10.0.2.254"), {}}});                                       // into nowhere
+    route("10.6.0.0/16", {{{}, intf2}}, RouteType::unusable);
+    route("10.7.0.0/16", {});  // without a forwarding entry
+  }
+  void connected(char const* prefix, IntfId intfId) {
+    trie->routeIs(IpGenPrefix(prefix));
+    route(prefix, {{{}, intfId}});
+  }
+  void route(char const* prefix, std::vector<Quarm::Fib::GenVia> vias, RouteType type = RouteType::forward) {
+    if (!statusManagers) trie->routeIs(IpGenPrefix(prefix));  // the other engine's trie has every route
+    Quarm::Fib::FecId const fecId = routes->route().size() + 1;
+    if (!vias.empty()) fecs->fecDirectIs({fecId, vias});
+    routes->routeIs({.key = Prefix(prefix), .fecId = fecId, .routeType = type, .preference = 0});
+  }
+  // "" when it is answered, else why not.
+  String verdict(char const* target, char const* sender = "10.0.1.9", IntfId intfId = intf1) {
+    auto const packet = makeArpPkt(EthAddr("ff:ff:ff:ff:ff:ff"), asker, asker, IpAddr(sender), {}, IpAddr(target),
+                                   Kovnet::ArpOpcode::request);
+    ProxyArpView const view{ipConfig,       ipStatus,     virtualIps, masks->masksForVirtualIpIs("blue"),
+                            asReceiveRoute, trie->trie(), routes,     fecs};
+    auto const parser = Pelmo::make<ProxyArpRxPacketParser>(U8(0), packet, VrfName("blue"), intfId, macs, view);
+    parser->parsePacket();
+    if (!parser->targetRefused) return "";
+    return parser->reason.empty() ? "silence" : parser->reason;
+  }
+  void flags(bool proxy, bool local, bool defaultRoute = false) {
+    config->proxyArpEnabledIs(proxy);
+    config->localProxyArpEnabledIs(local);
+    config->proxyArpAllowDefaultRouteIs(defaultRoute);
+  }
+};
+
+inline IntfId const vlan10("Vlan10"), vlan20("Vlan20");
+inline EthAddr const first("02:00:00:00:00:01"), second("02:00:00:00:00:02"), bridgeMac("02:00:00:00:aa:01");
+inline Ip6Addr const wanted("2001:db8::9");
+
+struct CountingPam : Kovnet::Pam {
+  CountingPam() : Pam(nullptr, 0) {}
+  void txPktIs(Kovnet::Pkt::Ptr const& frame) override { sent.push_back(frame); }
+  std::vector<Kovnet::Pkt::Ptr> sent;
+};
+
+struct DadProxyBed {
+  Ptr<Interface::DeviceIntfStatusDir> const devices = Pelmo::make<Interface::DeviceIntfStatusDir>();
+  Ptr<IntfIpToMacV6> const macs = Pelmo::make<IntfIpToMacV6>();
+  Ptr<InputConfigVrf> const input = Pelmo::make<InputConfigVrf>();
+  Ptr<ArpIp6Status> const ip6Status = Pelmo::make<ArpIp6Status>();
+  Ptr<VirtualIp::VirtualIp6Status> const virtualIps = Pelmo::make<VirtualIp::VirtualIp6Status>();
+  Ptr<KernelNetInfo::ArpIntfStatus> const kernel = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
+  Ptr<KernelNetInfo::ArpIntfStatusManagerRoot> const dirs =
+      Pelmo::make<KernelNetInfo::ArpIntfStatusManagerRoot>({kernel});
+  Ptr<CountingPam> const pam = Pelmo::make<CountingPam>();
+  Ptr<Ipv6DadProxyResponderSm> responder;
+
+  DadProxyBed() {
+    U32 ifIndex = 10;
+    for (auto const intfId : {vlan10, vlan20}) {
+      auto const status = Pelmo::make<Interface::IntfStatus>();
+      status->kuvKey = intfId;
+      devices->intfStatusAndDeviceNameIs(intfId, {status, intfId.stringValue(), ifIndex});
+      devices->intfStatusByIfIndexIs(ifIndex, {status, intfId.stringValue(), ifIndex});
+      ifIndex += 10;
+      macs->macIs({intfId, {}}, bridgeMac);
+      auto const ip6 = Pelmo::make<Ip6::IntfStatus>();
+      ip6->addrIs(Ip6AddrWithMask("2001:db8::1/64"), {true});
+      ip6Status->ip6IntfStatusIs(intfId, ip6);
+    }
+    ResponderInputs<NdFamily> const common{.deviceIntfStatusDir = devices,
+                                           .pamCollection = Pelmo::make<Interface::EthDevPamCollection>({"test"}),
+                                           .config = {.source = 93},
+                                           .vrfName = "blue",
+                                           .netNsName = "blue",
+                                           .inputConfigVrf = input,
+                                           .taskScheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+                                           .intfIpToMac = macs};
+    responder =
+        Pelmo::make<Ipv6DadProxyResponderSm>({common, {ip6Status, virtualIps}, {dirs->neighborDirIs(7), kernel}});
+  }
+  static Ip6Addr numbered(U32 n) {
+    auto bytes = wanted;
+    bytes.b[11] = 1;
+    for (int i = 0; i < 4; ++i) bytes.b[12 + i] = U8(n >> (24 - 8 * i));
+    return bytes;
+  }
+  // Whether the prober is told that somebody else has the address.
+  bool taken(EthAddr prober, Ip6Addr const& target = wanted, IntfId intfId = vlan10) {
+    pam->sent.clear();
+    auto const group = Ip6Addr("ff02::1:ff00:9");
+    responder->handleRx(pam, intfId, makeIp6NsPkt(prober, EthAddr("33:33:ff:00:00:09"), {}, group, target, {}));
+    return !pam->sent.empty();
+  }
+  void learned(Ip6Addr const& addr, EthAddr mac, U32 ifIndex = 10) {
+    kernel->neighborEntryIs({{ifIndex, addr, 7}, mac, false});
+  }
+  void lost(Ip6Addr const& addr, U32 ifIndex = 10) { kernel->neighborEntryDel({ifIndex, addr, 7}); }
+  static void pass(Kuv::Seconds time) { Kuv::activityManager().pass(time); }
+};
+
+}  // namespace Arp

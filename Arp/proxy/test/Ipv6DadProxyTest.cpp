@@ -1,0 +1,84 @@
+// What probes for IPv6 addresses leave behind, for how long, and who is told that an address is taken.
+#include <gtest/gtest.h>
+
+#include "Arp/proxy/test/Bed.h"
+
+namespace Arp {
+namespace {
+struct DadProxy : testing::Test, DadProxyBed {};
+
+TEST_F(DadProxy, WhoHasAnAddressKeepsItAndOthersAreTold) {
+  EXPECT_FALSE(taken(first));
+  EXPECT_EQ(input->ipv6({wanted, vlan10}).ethAddr, first);
+  EXPECT_EQ(input->ipv6({wanted, vlan10}).quickRefreshTime, QuickRefreshTime::immediate());
+  EXPECT_FALSE(taken(first));
+  ASSERT_TRUE(taken(second));
+  auto const answer =
+      makeIp6NaPkt(bridgeMac, second, wanted, Kovnet::ip6AddrAllNodes, wanted, bridgeMac, true, false, true);
+  EXPECT_TRUE(std::ranges::equal(pam->sent[0]->bytes(), answer->bytes()));
+  EXPECT_TRUE(taken(second, wanted, vlan20));
+
+  learned(wanted, first);
+  pass(20);
+  EXPECT_EQ(input->ipv6().size(), 1u);
+  EXPECT_TRUE(taken(second));
+  EXPECT_FALSE(taken(first));
+  EXPECT_FALSE(taken(second, wanted, vlan20)) << "there it is another address";
+  pass(20);
+
+  lost(wanted);
+  EXPECT_EQ(input->ipv6().size(), 0u);
+  EXPECT_FALSE(taken(first));
+  EXPECT_EQ(input->ipv6().size(), 1u) << "it is entered again when it comes back";
+  learned(wanted, {});
+  EXPECT_TRUE(taken(first)) << "nobody knows whose it is";
+  responder.reset();
+  EXPECT_EQ(input->ipv6().size(), 0u);
+}
+
+TEST_F(DadProxy, TheSwitchKeepsItsOwnAddresses) {
+  virtualIps->virtualIpIs({"blue", IpGenAddr("2001:db8::5")});
+  virtualIps->virtualIpIs({"red", IpGenAddr("2001:db8::6")});
+  for (auto const* own : {"2001:db8::1", "2001:db8::5"})
+    EXPECT_FALSE(taken(first, Ip6Addr(own)) || taken(second, Ip6Addr(own)));
+  EXPECT_EQ(input->ipv6().size(), 0u);
+  EXPECT_EQ(responder->numIntfIgnored(vlan10), 4u);
+  EXPECT_FALSE(taken(first, Ip6Addr("2001:db8::6")));
+  EXPECT_EQ(input->ipv6().size(), 1u);
+}
+
+TEST_F(DadProxy, AnAddressThatTheKernelNeverLearnsIsDefendedForOneToTwoPeriods) {
+  auto const queue = Kovkit::RunQueue::on(Kuv::activityManager().clock());
+  for (bool const interrupted : {false, true}) {
+    if (interrupted) queue->yieldInTest = [] { return true; };
+    constexpr unsigned addresses = 12;
+    for (U32 n = 0; n < addresses; ++n) {
+      EXPECT_FALSE(taken(first, numbered(n)));
+      pass(0.7);
+    }
+    for (U32 n = 0; n < addresses; ++n) {  // n was probed so long ago
+      auto const age = 0.7 * (addresses - n);
+      bool const defended = responder->installingIps()->ipToMacHas(numbered(n));
+      EXPECT_TRUE(defended || age > 4.9) << age;
+      EXPECT_EQ(input->ipv6Has({numbered(n), vlan10}), defended) << age;
+    }
+    pass(10.1);
+    EXPECT_EQ(responder->installingIps()->ipToMac().size() + input->ipv6().size(), 0u);
+  }
+  queue->yieldInTest = {};
+}
+
+TEST_F(DadProxy, AFloodOfProbesLeavesLittleAndNotForLong) {
+  U32 const known = 1000, probed = 100000;
+  for (U32 n = 0; n < probed; ++n) {
+    taken(first, numbered(n));
+    if (n < known) learned(numbered(n), first);
+  }
+  EXPECT_EQ(input->ipv6().size(), known + 4096);
+  EXPECT_EQ(responder->numIntfIgnored(vlan10), probed - known - 4096);
+  pass(10.1);
+  EXPECT_EQ(input->ipv6().size(), known);
+}
+
+}  // namespace
+}  // namespace Arp

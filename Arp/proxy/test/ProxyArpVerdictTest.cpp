@@ -1,0 +1,92 @@
+// Whom proxy ARP answers for, and why not: requests and verdicts, without a packet on any wire.
+#include <gtest/gtest.h>
+
+#include "AgentBase/Toggle.h"
+#include "Arp/proxy/test/Bed.h"
+
+namespace Arp {
+namespace {
+
+struct ProxyArpVerdict : testing::TestWithParam<bool>, ProxyArpBed {
+  ToggleOverride const toggle{"ArpFibRefactor", GetParam()};
+  ProxyArpVerdict() : ProxyArpBed(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(Engines, ProxyArpVerdict, testing::Bool(),
+                         [](auto const& info) { return info.param ? "StatusManagers" : "AdjacencyManagers"; });
+
+String const yes, routable = "not routable", subnet = "not in the same subnet", announce = "announce",
+                  vrrp = "handled by vrrp", receive = "receive route";
+
+TEST_P(ProxyArpVerdict, EveryRequestHasItsReason) {
+  struct {
+    char const *what, *target;
+    String proxy, local, both;
+    char const* sender = "10.0.1.9";
+    IntfId intfId = intf1;
+  } const table[] = {
+      {"behind another port", "10.0.2.5", yes, subnet, subnet},
+      {"on the asker's own port", "10.0.1.5", routable, yes, routable},
+      {"moved to another port", "10.0.1.77", yes, yes, yes},
+      {"own address of the port", "10.0.1.1", routable, subnet, subnet},
+      {"own secondary address", "10.0.9.1", routable, subnet, subnet},
+      {"in the secondary subnet", "10.0.9.5", routable, yes, routable},
+      {"own address of another port", "10.0.2.1", routable, subnet, subnet},
+      {"backup address of a redundant router", "10.0.1.200", vrrp, vrrp, vrrp},
+      {"an announcement", "10.0.1.9", routable, announce, announce},
+      {"no sender", "10.0.2.5", "sender's IP is zero", "sender's IP is zero", "sender's IP is zero", "0.0.0.0"},
+      {"no target", "0.0.0.0", "no host's address", "no host's address", "no host's address"},
+      {"behind a gateway", "10.3.0.5", yes, subnet, subnet},
+      {"one way out leads back", "10.4.0.5", routable, subnet, subnet},
+      {"no interface on the way", "10.5.0.5", routable, subnet, subnet},
+      {"an unusable route", "10.6.0.5", routable, subnet, subnet},
+      {"no forwarding entry", "10.7.0.5", routable, subnet, subnet},
+      {"only the default route", "10.200.0.5", routable, subnet, subnet},
+      {"a port without an address", "10.0.2.5", yes, subnet, subnet, "10.0.1.9", intf3},
+      {"no configuration", "10.0.2.5", "no MAC to reply with", "no MAC to reply with", "no MAC to reply with",
+       "10.0.1.9", intf2},
+  };
+  auto const is = [](String const& found, String const& wanted) {
+    return wanted.empty() ? found.empty() : found.find(wanted) != String::npos;
+  };
+  for (auto const& row : table) {
+    SCOPED_TRACE(row.what);
+    flags(true, false);
+    EXPECT_PRED2(is, verdict(row.target, row.sender, row.intfId), row.proxy);
+    flags(false, true);
+    EXPECT_PRED2(is, verdict(row.target, row.sender, row.intfId), row.local);
+    flags(true, true);
+    EXPECT_PRED2(is, verdict(row.target, row.sender, row.intfId), row.both);
+    flags(false, false);
+    EXPECT_NE(verdict(row.target, row.sender, row.intfId), "");
+  }
+
+  flags(true, false, true);
+  EXPECT_EQ(verdict("10.200.0.5"), "");
+  EXPECT_PRED2(is, verdict("10.7.0.5"), routable);
+  asReceiveRoute->enabledIs(true);
+  EXPECT_PRED2(is, verdict("10.0.2.1"), receive);
+  EXPECT_EQ(verdict("10.0.2.5"), "");
+}
+
+// The address stays virtual until the last mask length has gone.
+TEST_P(ProxyArpVerdict, NobodyIsAnsweredForAVirtualAddress) {
+  auto const pair = [](char const* vrf, char const* address) {
+    return VirtualIp::VrfIpWithMaskPair{vrf, IpGenAddrWithMask(address)};
+  };
+  virtualIps->virtualIpIs(pair("blue", "10.0.1.100/24"));
+  masks->masksForVirtualIpIs("blue")->entryIs(IpGenAddr("10.0.1.5"), 1);  // of an earlier run
+  auto const sm = Pelmo::make<MasksForVirtualIpSm>({virtualIps, masks});
+  virtualIps->virtualIpIs(pair("blue", "10.0.1.100/32"));
+  virtualIps->virtualIpIs(pair("red", "10.0.1.6/24"));
+  flags(false, true);
+  EXPECT_EQ(verdict("10.0.1.5") + verdict("10.0.1.6"), "");
+  EXPECT_EQ(masks->masksForVirtualIp("blue")->entry(IpGenAddr("10.0.1.100")), 1u << 31 | 1u << 23);
+  for (auto const* address : {"10.0.1.100/24", "10.0.1.100/32"}) {
+    EXPECT_NE(verdict("10.0.1.100").find(vrrp), String::npos) << address;
+    virtualIps->virtualIpDel(pair("blue", address));
+  }
+  EXPECT_EQ(verdict("10.0.1.100"), "");
+}
+
+}  // namespace
+}  // namespace Arp

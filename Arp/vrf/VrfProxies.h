@@ -1,0 +1,35 @@
+// What a VRF runs to answer for other hosts (Arp/proxy/).
+//
+// It is made when the VRF has its managers, and ends when the VRF or its namespace goes, since its sockets are in
+// there. When something that all VRFs share is another one, only who reads that starts anew.
+#pragma once
+
+#include "Arp/proxy/ProxyArpConfigReactor.h"
+#include "Arp/proxy/ProxyNdSm.h"
+#include "Arp/vrf/VrfManagers.h"
+
+namespace Arp {
+
+class VrfProxies : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    VrfManagers::Vrf vrf;
+    U32 nsId;
+    Ptr<Routing::Trie const> trie;  // of the VRF's connected routes
+    VrfShared shared;
+    bool operator==(Inputs const&) const = default;
+  } in;
+  explicit VrfProxies(Inputs inputs) : in(std::move(inputs)) { start(); }
+  void inputsIs(Inputs inputs) {
+    in = std::move(inputs);
+    start();
+  }
+  KUV_CHILD(ProxyArpConfigReactor, proxyArpConfigReactor)
+  KUV_CHILD(ProxyNdSm, proxyNdSm)
+
+ private:
+  void start();
+  template <class Responder> Responder responder() const;  // what all responders have in common
+};
+
+}  // namespace Arp

@@ -1,6 +1,7 @@
 #include "Arp/agent/ArpAgent.h"
 
 #include "Arp/input/InputTrace.h"
+#include "Arp/liveness/MonitorTrace.h"
 #include "Arp/view/Toggles.h"
 
 namespace Arp {
@@ -16,6 +17,7 @@ void openRingFiles(String const& name) {
   sizes.fill(128);
   Brisktrace::initialize(name + (std::getenv("BRISKTRACEDIR") ? "" : "-%d") + ".bk", sizes);
   Input::doInit();
+  ArpMonitor::doInit();
 }
 }  // namespace
 
@@ -50,6 +52,7 @@ void Agent::handleArpAgentInitialized() {
   attHostV6DelDispatcherIs();
   connTrieReadyStatusIs();
   arpReviewedStatusIs();
+  arpRefreshRateLimitIs();
 }
 
 void Agent::doInit() {
@@ -101,7 +104,9 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
                 .startupReadyStatus = startupReadyStatus(),
                 .scheduler = taskScheduler(),
                 .routingFibReady = m.routingFibReady(),
-                .agentLibShowDebug = m.agentLibShowDebug()});
+                .agentLibShowDebug = m.agentLibShowDebug(),
+                .arpConfig = m.arpConfig(),
+                .arpRefreshRateLimit = arpRefreshRateLimit()});
   if (arpAgentSm() == running) running->handleAgentRunMode();  // what was exchanged gets new readers
 }
 
@@ -167,6 +172,7 @@ void Agent::buildActive() {
   ipIntfConfigSmIs({m.ipConfig()});
   ipIntfStatusSmIs({m.ipStatus()});
   ip6IntfStatusSmIs({m.ip6Status(), m.routerAdvtStatus()});
+  tableWalkIs({m.arpQuarm(), Kuv::activityManager().clock()});
 
   auto const all = shared();
   inputRoot()->makeVrf("default");
@@ -183,7 +189,7 @@ void Agent::buildActive() {
                     m.ip6ArpIntfToMac(), m.bridgingConfig()});
 
   doBootStage();
-  vrfRootSmIs({all});
+  vrfRootSmIs({all})->defaultVrfRootIs(root());
   fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
   root()->handleReadiness(0, true);
   standbyModeIs(false);
@@ -232,6 +238,8 @@ VrfShared Agent::shared() {
           .fibReady = fibReady(),
           .connTrieReadyStatus = connTrieReadyStatus(),
           .arpReviewedStatus = arpReviewedStatus(),
+          .tableWalk = tableWalk(),
+          .arpRefreshRateLimit = arpRefreshRateLimit(),
           .reconcileSm = reconcileSm(),
           .attachedRouteManager = attachedRouteManager(),
           .attachedRouteIp6Manager = attachedRouteIp6Manager(),

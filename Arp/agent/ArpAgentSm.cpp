@@ -13,6 +13,8 @@ ArpAgentSm::ArpAgentSm(Inputs inputs) : in(std::move(inputs)) {
   watch(in.redundancyStatus, &Redundancy::RedundancyStatus::modeChanged, &ArpAgentSm::handleRedundancyMode);
   watch(in.fibReadyStatus, &FibReadyStatus::vrfChanged, &ArpAgentSm::handleFibReadyAndTrieReadyForVrf);
   watch(in.connTrieReadyStatus, &TrieReadyStatus::triesPerVrfChanged, &ArpAgentSm::handleTrieContext);
+  watch(in.arpConfig, &Config::arpRefreshMaxNetlinksPerSecChanged, &ArpAgentSm::handleArpRefreshMaxNetlinksPerSec);
+  handleArpRefreshMaxNetlinksPerSec();
   for (auto const& [vrfName, context] : in.connTrieReadyStatus->triesPerVrf()) handleTrieContext(vrfName, nullptr);
   registerShowCommand();
   handleAllAsyncStartupReadyStatuses();
@@ -23,6 +25,13 @@ void ArpAgentSm::registerShowCommand() {
   ::Agent::agentCommandRequestDirSm()->agentCommandCallbackWithHeartbeatIs(
       Pelmo::make<ShowAgentDebugCallback>(anchor, in.scheduler, in.agent));
   if (in.agentLibShowDebug) in.agentLibShowDebug->commandTypeIs("dumpState");
+}
+
+void ArpAgentSm::handleArpRefreshMaxNetlinksPerSec() {
+  auto& limit = *in.arpRefreshRateLimit;
+  U32 const most = in.arpConfig->arpRefreshMaxNetlinksPerSec();
+  TRACE(6, "previous limit was {} and new limit is {}", limit.sentRateLimitMax(), most);
+  limit.sentRateLimitMaxIs(most);
 }
 
 // ---- what the agent builds

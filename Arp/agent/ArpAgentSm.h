@@ -15,10 +15,12 @@
 #pragma once
 
 #include "AgentBase/ShowCommand.h"
+#include "Arp/liveness/Aging.h"
 #include "Arp/view/AgentRunMode.h"
 #include "Arp/view/FibReadySm.h"
 #include "Arp/view/ReadyStatus.h"
 #include "Arp/view/TrieReadyStatus.h"
+#include "Model/ArpConfig.h"
 #include "Stage/Entities.h"
 
 namespace Arp {
@@ -38,6 +40,8 @@ class ArpAgentSm : public Kuv::StateMachine {
     Kuv::Ptr<Kovkit::TaskScheduler> scheduler;
     Kuv::Ptr<Kuv::Dir const> routingFibReady;
     Kuv::Ptr<AgentLib::ShowDebug> agentLibShowDebug;
+    Kuv::Ptr<Config const> arpConfig;
+    Kuv::Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit ArpAgentSm(Inputs inputs);
@@ -54,6 +58,7 @@ class ArpAgentSm : public Kuv::StateMachine {
   KUV_CHILD(FibReadySm, fibReadySm)
 
  private:
+  void handleArpRefreshMaxNetlinksPerSec();
   void handleRedundancyMode();
   void handleTrieContext(L3::VrfName const& vrfName, Kuv::Ptr<TrieContext const> const& old);
   void registerShowCommand();

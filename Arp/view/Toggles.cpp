@@ -14,4 +14,9 @@ bool toggleArpGratuitousNeighborResolutionEnabled() {
   return toggle();
 }
 
+bool toggleForcedPeriodicArpRefreshEnabled() {
+  static Toggle const toggle("ForcedPeriodicArpRefresh", "Arp.json", true);
+  return toggle();
+}
+
 }  // namespace Arp

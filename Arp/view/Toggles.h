@@ -6,4 +6,6 @@ namespace Arp {
 bool toggleArpFibRefactorEnabled();
 // Whether hosts are told when an interface has another MAC.
 bool toggleArpGratuitousNeighborResolutionEnabled();
+// Whether interfaces may have their neighbours probed whenever their time is up, whatever the kernel knows of them.
+bool toggleForcedPeriodicArpRefreshEnabled();
 }  // namespace Arp

@@ -24,12 +24,19 @@ void VrfRoot::inputsIs(Inputs inputs) {
 // At the VRF's beginning, and whenever something that all VRFs share is another one.
 void VrfRoot::handleShared() {
   auto const& shared = in.shared;
+  auto const& mounts = *shared.mounts;
   auto const vrfId = in.vrf.vrfId;
   shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
   shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
   shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
   shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
   shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
+  arpRefreshIs({.netNs = in.vrf.ns,
+                .netlinkSocket = netlinkSocket(),
+                .deviceIntfStatusDir = devices(),
+                .ipStatus = mounts.ipStatus(),
+                .ip6Status = mounts.ip6Status(),
+                .arpVirtualSubnets = mounts.virtualSubnetStatus()});
 }
 
 void VrfRoot::handleReadiness(U32 id, bool mirror) {
@@ -46,8 +53,47 @@ void VrfRoot::handleReadiness(U32 id, bool mirror) {
 
 void VrfRoot::doStartFibReadyDependentSms(U32 id) {
   TRACE(8, "in vrf {} with nsId {}", in.vrf.vrfName, id);
-  refreshDispatcherIs({in.shared.mounts->arpQuarm()});
+  auto const& mounts = *in.shared.mounts;
+  refreshDispatcherIs({mounts.arpQuarm()});
+  startFeature("ARP monitor", [&] {
+    arpMonitorSmIs({.netNs = in.vrf.ns,
+                    .vrfName = in.vrf.vrfName,
+                    .vrfId = in.vrf.vrfId,
+                    .arpConfig = mounts.arpConfig(),
+                    .routerAdvtStatus = in.shared.ip6IntfStatusSm->createArpRAStatus(in.vrf.vrfName),
+                    .ipStatus = mounts.ipStatus(),
+                    .ip6Status = mounts.ip6Status(),
+                    .arpCommonData = in.shared.arpCommonData,
+                    .timerWheel = in.shared.timerWheel,
+                    .arpInputStatusVrf = mounts.arpInputStatus()->vrf(in.vrf.vrfName),
+                    .arpRefreshRateLimit = in.shared.arpRefreshRateLimit,
+                    .refreshDispatcher = refreshDispatcher(),
+                    .arpRefresh = arpRefresh(),
+                    .neighborDel = neighborDel()});
+  });
+  startFeature("MAC monitor", [&] {
+    monitorMacSmIs({.vrfName = in.vrf.vrfName,
+                    .vrfId = in.vrf.vrfId,
+                    .arpConfig = mounts.arpConfig(),
+                    .bridgingStatus = mounts.bridgingStatus(),
+                    .allIntfStatusDir = mounts.intfStatusAll(),
+                    .clock = in.shared.clock,
+                    .tableWalk = in.shared.tableWalk,
+                    .neighborDel = neighborDel()});
+  });
   initArpManager(id);
+  if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
+  arpReviewedEntriesSmIs({.vrf = this,
+                          .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),
+                          .tableWalk = in.shared.tableWalk,
+                          .arpMonitorSm = arpMonitorSm(),
+                          .monitorMacSm = monitorMacSm()});
+}
+
+KernelNeighborDel VrfRoot::neighborDel() {
+  auto& callers = *in.shared.callers;
+  return {netlinkSocket(), callers.getKernelNetlinkCallerV4(in.vrf.ns), callers.getKernelNetlinkCallerV6(in.vrf.ns),
+          devices()};
 }
 
 void VrfRoot::initArpManager(U32 id) {
@@ -106,6 +152,24 @@ void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
   if (tryAgain_.timeMin() == Kuv::never) tryAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
 }
 
+// ---- What becomes of the VRF's neighbours
+
+void VrfRoot::handleArpEntry(Table::ArpKey const& key) {
+  if (!arpMonitorSm()) return;
+  auto const& arpQuarm = *in.shared.mounts->arpQuarm();
+  Table::ArpEntry entry;
+  auto const found = (key.addr.isV4() ? arpQuarm.arpEntry_ : arpQuarm.neighborEntry_).find(key, entry);
+  if (found == Quarm::Found::yes) return handleArpGenEntryAdd(entry);
+  if (found == Quarm::Found::unreadable) return;
+  arpMonitorSm()->handleArpGenEntryDel(key);
+  if (monitorMacSm()) monitorMacSm()->handleArpGenEntryDel(key);
+}
+
+void VrfRoot::handleArpGenEntryAdd(Table::ArpEntry const& entry) {
+  if (arpMonitorSm()) arpMonitorSm()->handleArpGenEntryAdd(entry);
+  if (monitorMacSm()) monitorMacSm()->handleArpGenEntryAdd(entry);
+}
+
 // ---- What ends, in this order
 
 void VrfRoot::handleNamespaceGone() {
@@ -122,7 +186,11 @@ void VrfRoot::handleLeaving() {
 }
 
 // Capacity, proxies, next hops, monitors.
-void VrfRoot::endFeatures() {}
+void VrfRoot::endFeatures() {
+  arpReviewedEntriesSmDel();
+  monitorMacSmDel();
+  arpMonitorSmDel();
+}
 
 void VrfRoot::handleDestruction() {
   TRACE(8, "cleaning up root for vrf {}", in.vrf.vrfName);

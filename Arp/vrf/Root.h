@@ -23,7 +23,7 @@
 
 namespace Arp {
 
-class VrfRoot : public VrfManagers {
+class VrfRoot : public VrfManagers, public TableReader {
  public:
   explicit VrfRoot(Inputs inputs);
   void inputsIs(Inputs inputs);
@@ -33,6 +33,10 @@ class VrfRoot : public VrfManagers {
   void handleNamespaceGone();
   void doStartFibReadyDependentSms(U32 nsId);
   void initArpManager(U32 nsId);
+
+  // The VRF's neighbour in the table: added or changed, or gone.
+  void handleArpEntry(Table::ArpKey const& key);
+  void handleArpGenEntryAdd(Table::ArpEntry const& entry) override;
 
   // Runs make(), which starts a part of the VRF or leaves it as it is. What it throws is traced, and everything that is
   // to run is started again a little later; the rest of the VRF does not suffer.
@@ -45,7 +49,11 @@ class VrfRoot : public VrfManagers {
   }
 
   KUV_CHILD(NetlinkSocket, netlinkSocket)  // in the VRF's namespace
+  KUV_CHILD(ArpRefresh, arpRefresh)        // probes neighbours there
   KUV_CHILD(DispatchQuarmArpEntry, refreshDispatcher)
+  KUV_CHILD(ArpMonitor::ArpMonitorSm, arpMonitorSm)
+  KUV_CHILD(MonitorMacSm, monitorMacSm)
+  KUV_CHILD(ArpReviewedEntriesSm, arpReviewedEntriesSm)
   KUV_CHILD(Routing::TrieGen, connTrie)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, connTrieBuilder)
   KUV_CHILD(Routing::TrieGen, connTrie6)
@@ -58,6 +66,7 @@ class VrfRoot : public VrfManagers {
   void handleDestruction() override;
   void endFeatures();
   void handleShared();
+  KernelNeighborDel neighborDel();
   void handleFailure(char const* name, std::exception const& failure);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);
   Kuv::Alarm tryAgain_;

@@ -14,8 +14,11 @@ void VrfManagers::inputsIs(Inputs inputs) {
 }
 
 void VrfManagers::enterDirectories() {
-  auto const devices = in.shared.arpCommonData->kernelVrfIntfStatusDirIs(in.vrf.vrfName)->deviceIntfStatusDirIs();
-  in.shared.allVrfDir->doVrfAdd(in.vrf.vrfName, perVrfMounts->kniStatus(), devices);
+  in.shared.allVrfDir->doVrfAdd(in.vrf.vrfName, perVrfMounts->kniStatus(), devices());
+}
+
+Ptr<Interface::DeviceIntfStatusDir> VrfManagers::devices() const {
+  return in.shared.arpCommonData->kernelVrfIntfStatusDirIs(in.vrf.vrfName)->deviceIntfStatusDirIs();
 }
 
 void VrfManagers::endManagers() {

@@ -47,6 +47,7 @@ class VrfManagers : public Kuv::StateMachine {
  protected:
   ManagerInputs managerInputs(AddressFamily af, U32 nsId) const;
   virtual void handleLeaving() {}
+  Ptr<Interface::DeviceIntfStatusDir> devices() const;  // of the VRF's interfaces
   void endManagers();
   void handleDestruction() override;  // ends the managers, then leaves the directories
 

@@ -2,7 +2,12 @@
 
 namespace Arp {
 
+// The table is followed first: no VRF may miss what changes in it.
 void VrfRootSm::follow() {
+  unwatch(arpQuarm_);
+  arpQuarm_ = in.shared.mounts->arpQuarm();
+  watch(arpQuarm_, &Table::Status::arpEntryChanged, &VrfRootSm::handleArpEntry);
+  watch(arpQuarm_, &Table::Status::neighborEntryChanged, &VrfRootSm::handleArpEntry);
   VrfFollower::follow();
   watch(in.shared.mounts->vrfNameToIdMapWrapper(), &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged,
         &VrfRootSm::trackRoutes);
@@ -44,6 +49,27 @@ void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
   in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
+}
+
+void VrfRootSm::handleArpEntry(Table::ArpKey const& key) {
+  auto const vrf = vrfOfId_.find(key.vrfId);
+  auto const root = key.vrfId == VrfId(0) ? defaultVrfRoot() : vrf != vrfOfId_.end() ? vrfRoot(vrf->second) : nullptr;
+  if (root) root->handleArpEntry(key);
+}
+
+Ptr<ArpMonitor::ArpMonitorSm> VrfRootSm::getArpMonitorSm(VrfName const& vrfName) {
+  auto const root = vrfName == "default" ? defaultVrfRoot() : vrfRoot(vrfName);
+  return root ? root->arpMonitorSm() : nullptr;
+}
+
+std::vector<Ptr<ArpMonitor::ArpMonitorSm>> VrfRootSm::allArpMonitorSms() {
+  std::vector<Ptr<ArpMonitor::ArpMonitorSm>> all;
+  auto const add = [&](VrfRoot& root) {
+    if (auto const monitor = root.arpMonitorSm()) all.push_back(monitor);
+  };
+  if (defaultVrfRoot()) add(*defaultVrfRoot());
+  for (auto const& [vrfName, root] : vrfRoot()) add(*root);
+  return all;
 }
 
 // Keeps the way back from a namespace's id to its name, also when ids pass from one namespace to another.

@@ -15,21 +15,31 @@
 // When something that the agent reads was exchanged, the roots stay, and each hands it on to those who read it.
 #pragma once
 
+#include "Arp/liveness/ArpRefreshReqSm.h"
 #include "Arp/vrf/Root.h"
 #include "Arp/vrf/VrfFollower.h"
 
 namespace Arp {
 
-class VrfRootSm : public VrfFollower {
+class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
  public:
-  explicit VrfRootSm(Inputs inputs) : VrfFollower(std::move(inputs)) { follow(); }
+  explicit VrfRootSm(Inputs inputs) : VrfFollower(std::move(inputs)) {
+    follow();
+    arpRefreshReqSmIs({this});
+  }
 
   void handleVrfCreate(VrfName const& vrfName) override;
   void handleVrfDel(VrfName const& vrfName) override;
   void handleVrfGone(VrfName const& vrfName) override;
+  void handleArpEntry(Table::ArpKey const& key);  // of the neighbour table, for its VRF
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
 
+  Ptr<ArpMonitor::ArpMonitorSm> getArpMonitorSm(VrfName const& vrfName) override;
+  std::vector<Ptr<ArpMonitor::ArpMonitorSm>> allArpMonitorSms() override;
+
   KUV_CHILDREN(VrfName, VrfRoot, vrfRoot)
+  KUV_ATTRIBUTE(Ptr<VrfRoot>, defaultVrfRoot)  // the agent's
+  KUV_CHILD(ArpRefreshReqSm, arpRefreshReqSm)
   KUV_MAP(NamespaceName, U32, nsIdMapShadow)  // the namespaces' ids as last seen
   KUV_CHILD(Routing::General::RouteTrackStatusSm, routeTrackStatusSm)
 
@@ -37,6 +47,7 @@ class VrfRootSm : public VrfFollower {
   void follow() override;
   void trackRoutes();
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
+  Ptr<Table::Status const> arpQuarm_;
 };
 using VrfRootSmBase = VrfRootSm;
 

@@ -7,7 +7,7 @@
 #include "Arp/hostroute/AttachedRouteManager.h"
 #include "Arp/input/InputRoot.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
-#include "Arp/liveness/ArpReviewed.h"
+#include "Arp/liveness/ArpReviewedEntriesSm.h"
 #include "Arp/view/AllVrfDir.h"
 #include "Arp/view/CommonData.h"
 #include "Arp/view/FibReady.h"
@@ -48,6 +48,8 @@ struct VrfShared {
   Ptr<FibReady> fibReady;
   Ptr<TrieReadyStatus> connTrieReadyStatus;
   Ptr<ArpReviewedStatus> arpReviewedStatus;
+  Ptr<TableWalk> tableWalk;  // null on a standby supervisor, too
+  Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
   Ptr<ReconcileSm> reconcileSm;
   Ptr<AttachedRouteManager> attachedRouteManager;
   Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;

@@ -1,12 +1,11 @@
 #include "Kovnet/KernelFeed.h"
 
-#include <libmnl/libmnl.h>
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
-#include <sys/socket.h>
 
 #include <cerrno>
-#include <cstring>
+
+#include "Kovnet/Netlink.h"
 
 namespace Kovnet {
 namespace {
@@ -23,32 +22,6 @@ Descriptor netlink(NamespaceName const& ns, U32 groups, U32 receiveBuffer) {
   return Descriptor(handle.fd);
 }
 
-template <U16 last> struct Attributes {
-  nlattr const* all[last + 1] = {};
-
-  Attributes(nlmsghdr const* message, std::size_t header) {
-    auto const keep = [](nlattr const* attribute, void* all) {
-      if (auto const type = mnl_attr_get_type(attribute); type <= last)
-        static_cast<nlattr const**>(all)[type] = attribute;
-      return MNL_CB_OK;
-    };
-    mnl_attr_parse(message, header, keep, all);
-  }
-  template <class Value> Value get(U16 type) const {  // the default value when it is missing or of another size
-    Value value{};
-    if (all[type] && mnl_attr_get_payload_len(all[type]) == sizeof value) {
-      std::memcpy(static_cast<void*>(&value), mnl_attr_get_payload(all[type]), sizeof value);
-    }
-    return value;
-  }
-  IpGenAddr address(int family, U16 type) const {
-    return family == AF_INET ? IpGenAddr(get<IpAddr>(type)) : IpGenAddr(get<Ip6Addr>(type));
-  }
-};
-
-template <class Header> Header const& headerOf(nlmsghdr const* message) {
-  return *static_cast<Header const*>(mnl_nlmsg_get_payload(message));
-}
 bool isIp(int family) { return family == AF_INET || family == AF_INET6; }
 
 }  // namespace
@@ -63,7 +36,7 @@ void KernelFeed::readable() {
     int left = recv(events_.get(), buffer_.data(), buffer_.size(), MSG_DONTWAIT);
     if (left < 0 && errno == ENOBUFS) return pass();
     if (left < 0) return;
-    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
+    for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); isMessage(next, left);
          next = mnl_nlmsg_next(next, &left)) {
       message(next);
     }
@@ -82,7 +55,7 @@ bool KernelFeed::readPass() {
   if (!requested_) request();
   int left = recv(queries_.get(), buffer_.data(), buffer_.size(), 0);
   if (left < 0) throw Kuv::Errno(errno, "recv");
-  for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); mnl_nlmsg_ok(next, left);
+  for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); isMessage(next, left);
        next = mnl_nlmsg_next(next, &left)) {
     if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole_ = false;  // it may have missed something
     if (next->nlmsg_type != NLMSG_DONE && next->nlmsg_type != NLMSG_ERROR) {

@@ -1,0 +1,43 @@
+#include "Arp/liveness/AgingEntries.h"
+
+#include <cstring>
+#include <random>
+
+namespace ArpMonitor {
+
+// Hosts choose their addresses. With a number that they do not know none of them can make the search slow.
+std::size_t AgingEntries::Hash::operator()(IpGenAddr const& addr) const {
+  static U64 const secret = std::random_device()() | U64(std::random_device()()) << 32 | 1;
+  U64 halves[2];
+  std::memcpy(halves, addr.bytes().b.data(), sizeof halves);
+  U64 const mixed = ((halves[0] ^ secret) * 0x9E3779B97F4A7C15 ^ halves[1]) * secret;
+  return std::size_t(mixed ^ mixed >> 32);
+}
+
+ArpGenEntryStatus& AgingEntries::add(IpGenAddr const& addr) {
+  if (free_.empty()) {
+    free_.push_back(end());
+    row_.emplace_back();
+  }
+  auto const place = free_.back();
+  free_.pop_back();
+  places_[addr] = place;
+  row_[place].ipGenAddr = addr;
+  return row_[place];
+}
+
+void AgingEntries::del(IpGenAddr const& addr) {
+  auto const found = places_.extract(addr);
+  if (!found) return;
+  row_[found.mapped()] = {};
+  free_.push_back(found.mapped());
+}
+
+Kuv::Tree AgingEntries::tree() const {
+  Kuv::Tree tree{Kuv::Tree::Kind::parts};
+  for (auto const& entry : row_)
+    if (!isFree(entry)) tree.parts.emplace_back(entry.ipGenAddr.stringValue(), Kuv::toTree(entry));
+  return tree;
+}
+
+}  // namespace ArpMonitor

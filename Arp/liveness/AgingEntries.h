@@ -1,0 +1,45 @@
+// The aging neighbours of an interface.
+//
+// There may be 100,000 of them. A tick goes through all, and so does an answer of the kernel, in an order of its own.
+// So they stand in one row, each at its place for as long as it is there, and are found by a hash of the address. They
+// change in place, and nobody is told.
+#pragma once
+
+#include <unordered_map>
+
+#include "Arp/liveness/Aging.h"
+
+namespace ArpMonitor {
+
+class AgingEntries : public Kuv::Member {
+ public:
+  using Place = U32;  // from 0 to end()
+  std::size_t size() const { return places_.size(); }
+  Place end() const { return Place(row_.size()); }
+  ArpGenEntryStatus* at(Place place) { return isFree(row_[place]) ? nullptr : &row_[place]; }
+  ArpGenEntryStatus* find(IpGenAddr const& addr) {
+    auto const found = places_.find(addr);
+    return found == places_.end() ? nullptr : &row_[found->second];
+  }
+  ArpGenEntryStatus& add(IpGenAddr const& addr);  // one that is not there yet
+  void del(IpGenAddr const& addr);
+  template <class Use> void each(AddressFamily af, Use use) {  // the default value: both families
+    for (auto& entry : row_) {
+      if (!isFree(entry) && (af == AddressFamily() || af == entry.ipGenAddr.af())) use(entry);
+    }
+  }
+
+ private:
+  struct Hash {
+    std::size_t operator()(IpGenAddr const& addr) const;
+  };
+  static bool isFree(ArpGenEntryStatus const& entry) { return entry.ipGenAddr == IpGenAddr(); }
+  Kuv::Tree tree() const override;
+  void treeIs(Kuv::Tree const&) override { throw std::invalid_argument("the aging of neighbours is not to be set"); }
+
+  std::vector<ArpGenEntryStatus> row_;
+  std::vector<Place> free_;
+  std::unordered_map<IpGenAddr, Place, Hash> places_;
+};
+
+}  // namespace ArpMonitor

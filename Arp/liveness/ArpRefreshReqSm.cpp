@@ -1,0 +1,104 @@
+#include "Arp/liveness/ArpRefreshReqSm.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+namespace Arp {
+
+namespace {
+constexpr std::size_t intfAt = 1, addrAt = 9, vrfAt = 25, least = 27, most = 126;
+
+Kovnet::Descriptor boundSocket() {
+  Kovnet::Descriptor opened(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (!opened) throw Kuv::Errno(errno, "creating ARP refresh request socket");
+  sockaddr_un address{};
+  address.sun_family = AF_UNIX;
+  auto const& name = ArpRefreshReqSm::refreshReqSocketName;
+  std::copy(name.begin(), name.end(), address.sun_path + 1);  // behind a zero byte: it is no file
+  socklen_t const length = offsetof(sockaddr_un, sun_path) + 1 + name.size();
+  if (bind(opened.get(), reinterpret_cast<sockaddr const*>(&address), length) != 0)
+    throw Kuv::Errno(errno, "binding ARP refresh request socket");
+  return opened;
+}
+
+String printable(std::string_view text) {
+  String shown(text);
+  std::replace_if(
+      shown.begin(), shown.end(), [](char c) { return c < ' ' || c > '~'; }, '?');
+  return shown;
+}
+}  // namespace
+
+ArpRefreshReqSm::ArpRefreshReqSm(Inputs inputs) : in(std::move(inputs)), tryAgain_(Kuv::activityManager().clock()) {
+  refreshReqFdIs({"ArpRefreshRequestFd"});
+  watch(refreshReqFd(), &Kuv::FileDescriptor::readable, &ArpRefreshReqSm::handleRefreshReqFdReadable);
+  watch(&tryAgain_, &Kuv::Alarm::due, &ArpRefreshReqSm::initRefreshReqSocket);
+  initRefreshReqSocket();
+}
+
+void ArpRefreshReqSm::initRefreshReqSocket() {
+  try {
+    refreshReqFd()->descriptorIs(boundSocket().release());
+    TRACE(1, "refresh requests are read from {}", String(refreshReqSocketName));
+  } catch (Kuv::Errno const& failure) {
+    TRACE(refused_ ? 8 : 0, "no refresh requests for now: {}", failure.what());
+    refused_ = true;
+    tryAgain_.timeMinIs(Kuv::System::currentTime() + 1);
+  }
+}
+
+void ArpRefreshReqSm::handleDestruction() {
+  Kovnet::Descriptor const closed(refreshReqFd()->descriptor());
+  refreshReqFd()->descriptorIs(-1);
+}
+
+void ArpRefreshReqSm::handleRefreshReqFdReadable() {
+  auto const deadline = Kuv::System::currentTime() + maxRefreshReqProcessTime;
+  for (U8 message[most]; Kuv::System::currentTime() <= deadline;) {
+    auto const size = recv(refreshReqFd()->descriptor(), message, sizeof message, MSG_DONTWAIT);
+    if (size < 0) return;  // none left
+    refreshReqMsgReadInc();
+    handleRefreshReqMsg({message, std::size_t(size)});
+  }
+  refreshReqEarlyExitCountInc();
+}
+
+void ArpRefreshReqSm::handleRefreshReqMsg(std::span<U8 const> message) {
+  if (!CHECK(message.size() >= least, "ARP refresh request message should be between {} bytes and {} bytes, actual {}",
+             least, most, message.size()))
+    return;
+  AddressFamily const af{message[0]};
+  if (!CHECK(af.value <= 2, "Invalid address family in ARP refresh request message: {}", af.value)) return;
+  U64 intf;
+  std::memcpy(&intf, &message[intfAt], sizeof intf);
+  Kovnet::Bytes<16> bytes;
+  std::memcpy(bytes.b.data(), &message[addrAt], sizeof bytes.b);
+  if (!CHECK(af != AddressFamily() || bytes.isZero(),
+             "With address family = {}, IP address should be all zeroes but is not", af.value))
+    return;
+  auto const name = message.subspan(vrfAt);
+  auto const end = std::find(name.begin(), name.end(), 0);
+  if (!CHECK(end != name.end(), "ARP refresh request message's VRF name field does not contain a null byte")) return;
+  auto const vrfName = VrfName::fromText({reinterpret_cast<char const*>(name.data()), std::size_t(end - name.begin())});
+  IpGenAddr const addr(af, bytes);
+  TRACE_DEBUG(1, "Received ARP refresh request message: address family {}, interface {}, IP address {}, VRF {}", af,
+              IntfId(intf), addr, printable(vrfName.value_or("")));
+  if (vrfName) refresh(af, *vrfName, IntfId(intf), addr.isUnspecified() ? IpGenAddr() : addr);
+}
+
+void ArpRefreshReqSm::refresh(AddressFamily af, VrfName const& vrfName, IntfId intfId, IpGenAddr const& addr) {
+  if (vrfName == "all") {
+    for (auto const& monitor : in.vrfs->allArpMonitorSms()) monitor->doRefreshArpForVrf(af);
+    return;
+  }
+  auto const monitor = in.vrfs->getArpMonitorSm(vrfName);
+  if (!monitor) return TRACE_DEBUG(2, "no neighbours of vrf {} to refresh", printable(vrfName));
+  if (addr != IpGenAddr()) return monitor->doRefreshArpForIpAddr(intfId, addr);
+  intfId == IntfId() ? monitor->doRefreshArpForVrf(af) : monitor->doRefreshArpForIntf(af, intfId);
+}
+
+}  // namespace Arp

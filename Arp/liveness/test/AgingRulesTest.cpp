@@ -1,0 +1,172 @@
+// When a neighbour is probed, by how many at once, and what the kernel's messages may do to it.
+#include <gtest/gtest.h>
+#include <libmnl/libmnl.h>
+#include <linux/neighbour.h>
+#include <linux/rtnetlink.h>
+
+#include <random>
+
+#include "Arp/liveness/test/Bed.h"
+
+namespace ArpMonitor {
+namespace {
+IpGenAddr const v4("10.0.0.1"), v6("2001:db8::1");
+
+// A neighbour of whom the kernel never heard. It is asked about when its time is up, and probed a second later; a tick
+// may come that much later than the time (2 % of the shortest timeout), and takes off what has passed since the last
+// one, also of a time that has just been shortened.
+TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
+  using Change = std::function<void(Bed&, IntfId)>;
+  auto const nothing = [](Bed&, IntfId) {};
+  auto const reachable = [](Bed& bed, IntfId intfId) {
+    auto const status = Pelmo::make<Arp::RouterAdvt::IntfStatus>();
+    status->kuvKey = intfId;
+    status->baseReachableTimeIs(20'000);
+    bed.routerAdvt->intfStatusIs(intfId, status);
+  };
+  auto const own = [](U32 timeout) {
+    return [=](Bed& bed, IntfId intfId) {
+      bed.configOf(intfId)->timeoutV4Is(timeout);
+      bed.configOf(intfId)->timeoutV6Is(timeout);
+    };
+  };
+  auto const global = [](U32 timeout) { return [=](Bed& bed, IntfId) { bed.config->globalArpTimeoutIs(timeout); }; };
+  struct Case {
+    char const *name, *intf;
+    IpGenAddr addr;
+    Change before, after;  // ten seconds after the neighbour came
+    Seconds least, most;
+  };
+  for (auto const& [name, intf, addr, before, after, least, most] :
+       std::vector<Case>{{"the interface's", "Ethernet1", v4, own(20), nothing, 20, 23},
+                         {"the interface's, IPv6", "Ethernet1", v6, own(20), nothing, 20, 23},
+                         {"a management interface's", "Management1", v4, nothing, nothing, 240, 308},
+                         {"its own", "Management1", v4, own(20), nothing, 20, 23},
+                         {"for all", "Ethernet1", v4, nothing, nothing, 800, 1022},
+                         {"the interface's is lowered", "Ethernet1", v4, nothing, own(20), 20, 33},
+                         {"the interface's is raised", "Ethernet1", v4, own(40), own(400), 38, 50},
+                         {"that for all is lowered", "Ethernet1", v4, nothing, global(20), 20, 33},
+                         {"that for all is lowered, with an own one", "Ethernet1", v4, own(100), global(20), 80, 104},
+                         {"reachable time, there before the monitor", "Ethernet1", v6, reachable, nothing, 15, 38},
+                         {"reachable time, told later", "Ethernet1", v6, nothing, reachable, 25, 48}}) {
+    SCOPED_TRACE(name);
+    Bed bed;
+    IntfId const intfId(intf);
+    bed.config->globalArpTimeoutIs(1000);
+    bed.config->globalNdCacheExpireIs(1000);
+    before(bed, intfId);
+    auto const start = Kuv::System::currentTime();
+    bed.add(intfId, addr, false);
+    bed.kernel.at({intfId, addr}).heard = -1e6;
+    bed.pass(10);
+    after(bed, intfId);
+    while (bed.kernel.at({intfId, addr}).probes.empty() && Kuv::System::currentTime() < start + 1100) bed.pass(0.5);
+    ASSERT_FALSE(bed.kernel.at({intfId, addr}).probes.empty());
+    auto const probed = bed.kernel.at({intfId, addr}).probes[0] - start;
+    EXPECT_TRUE(probed >= least && probed <= most + 1) << probed;
+  }
+}
+
+TEST(AgingRules, TheLimitHoldsForAllVrfsTogetherAndStarvesNobody) {
+  auto const limit = Pelmo::make<ArpRefreshRateLimit>();
+  Bed blue(limit), red(limit);
+  limit->sentRateLimitMaxIs(50);
+  for (auto* const vrf : {&blue, &red}) {
+    for (U32 i = 0; i < 500; ++i) {
+      IpGenAddr const addr(Kuv::format("10.0.{}.{}", i / 250, 1 + i % 250));
+      vrf->add(vrf->intf(1 + i % 3), addr, true);
+      vrf->kernel.at({vrf->intf(1 + i % 3), addr}).heard = -1e6;
+    }
+  }
+  for (int i = 0; i < 400; ++i) {
+    blue.pass(0.25);
+    red.settle();
+  }
+  std::map<U64, U32> inATenth;
+  for (auto const* const vrf : {&blue, &red}) {
+    EXPECT_EQ(vrf->kernel.size(), 500u);
+    for (auto const& [place, neighbor] : vrf->kernel) {
+      EXPECT_FALSE(neighbor.probes.empty()) << place.second.stringValue();
+      for (auto const time : neighbor.probes) ++inATenth[ArpRefreshRateLimit::deciSecond(time)];
+    }
+  }
+  for (auto const& [tenth, probes] : inATenth) EXPECT_LE(probes, 5u) << tenth;
+}
+
+TEST(AgingRules, OneThatCannotBeProbedHoldsNobodyUp) {
+  Bed bed;
+  for (U32 i = 0; i < 100; ++i) bed.add(bed.intf(1), IpGenAddr(Kuv::format("10.0.0.{}", i)), i % 2);
+  Bed::Place const first{bed.intf(1), IpGenAddr("10.0.0.0")};
+  bed.kernel.at(first).canBeProbed = false;
+  bed.pass(100);
+  EXPECT_EQ(bed.kernel.size(), 51u);
+  EXPECT_TRUE(bed.kernel.contains(first));
+  bed.kernel.at(first).canBeProbed = true;
+  bed.pass(20);
+  EXPECT_FALSE(bed.kernel.contains(first));
+}
+
+// ---- Messages of the kernel
+
+struct Datagram {
+  alignas(nlmsghdr) char bytes[4096] = {};
+  std::size_t size = 0;
+  std::vector<std::size_t> ends;  // of the messages in it
+
+  void neighbor(IpGenAddr const& addr, U32 ifIndex, U32 confirmed) {
+    auto* const header = mnl_nlmsg_put_header(bytes + size);
+    header->nlmsg_type = RTM_NEWNEIGH;
+    auto* const neighbor = static_cast<ndmsg*>(mnl_nlmsg_put_extra_header(header, sizeof(ndmsg)));
+    neighbor->ndm_family = AF_INET;
+    neighbor->ndm_ifindex = int(ifIndex);
+    neighbor->ndm_state = NUD_STALE;
+    nda_cacheinfo const info{.ndm_confirmed = confirmed, .ndm_used = 0, .ndm_updated = 0, .ndm_refcnt = 0};
+    mnl_attr_put(header, NDA_DST, 4, addr.bytes().b.data());
+    mnl_attr_put(header, NDA_CACHEINFO, sizeof info, &info);
+    ends.push_back(size += header->nlmsg_len);
+  }
+};
+
+TEST(Confirmations, AreReadWithinTheMessageWhateverItHolds) {
+  Datagram datagram;
+  Bed bed;
+  std::vector<IpGenAddr> const addrs{IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("10.0.0.3")};
+  for (auto const& addr : addrs) datagram.neighbor(addr, Bed::ifIndexOf(bed.intf(1)), 200);
+  auto const read = [&](std::vector<char> const& bytes) {  // gives who has been told to be heard of two seconds ago
+    std::size_t told = 0;
+    for (auto const& addr : addrs) bed.add(bed.intf(1), addr, true);
+    bed.monitor->ip4Channel()->read(bytes.data(), bytes.size());
+    for (auto const& addr : addrs) told += bed.entry(bed.intf(1), addr).timeLeft == 28;
+    return told;
+  };
+  for (std::size_t size = 0; size <= datagram.size; ++size) {
+    auto const whole = std::count_if(datagram.ends.begin(), datagram.ends.end(), [&](auto end) { return end <= size; });
+    EXPECT_EQ(read({datagram.bytes, datagram.bytes + size}), std::size_t(whole)) << size;
+  }
+  std::mt19937 random(7);
+  for (int i = 0; i < 20'000; ++i) {
+    std::vector<char> bytes(datagram.bytes, datagram.bytes + datagram.size);
+    for (int flips = 1 + int(random() % 4); flips-- > 0;) bytes[random() % bytes.size()] = char(random());
+    read(bytes);
+  }
+}
+
+// Who comes due while answers are read waits for the next ones: its own may have passed.
+TEST(Confirmations, NobodyIsGivenUpByTheAnswersToAnEarlierQuery) {
+  Bed bed;
+  bed.add(bed.intf(1), v4, false);
+  bed.kernel.at({bed.intf(1), v4}).heard = -1e6;
+  while (bed.entry(bed.intf(1), v4).state != ArpRefreshState::nlSent)
+    bed.clock->nowIs(Kuv::System::currentTime() + 0.5), Kuv::activityManager().turn(0);
+  auto const query = bed.entry(bed.intf(1), v4).query;
+  auto const answer = [&](U64 number) {
+    bed.monitor->processNeighborConfirmed(v4, Bed::ifIndexOf(bed.intf(1)), 1e6, NUD_STALE, number);
+    bed.monitor->nlSentToArpNeeded(Kovnet::ipv4(), number);
+    return bed.entry(bed.intf(1), v4).state;
+  };
+  EXPECT_EQ(answer(query - 1), ArpRefreshState::nlSent);
+  EXPECT_EQ(answer(query), ArpRefreshState::arpSent);
+}
+
+}  // namespace
+}  // namespace ArpMonitor

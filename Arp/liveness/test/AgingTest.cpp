@@ -1,0 +1,218 @@
+// Living and silent hosts on a running switch.
+//
+// The kernel's ages are real time, whatever the clock says. So a neighbour that is to look silent comes into the kernel
+// as stale, which counts as never heard of, once the agent has set the device's timers.
+#include <fcntl.h>
+#include <sys/resource.h>
+
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+String const silentMac = "02:00:00:00:00:66";
+
+struct Aging : testing::Test {
+  Switch sw;
+  Aging() { sw.vrfIs("blue"); }
+  Ptr<Config> config() { return sw.at<Config>("arp/config"); }
+  void timeoutsAre(U32 seconds) {
+    for (auto const* device : {"Ethernet2", "Management1"}) {
+      config()->arpIntfConfigIs(device)->timeoutV4Is(seconds);
+      config()->arpIntfConfig(device)->timeoutV6Is(seconds);
+    }
+  }
+
+  void silent(VrfName const& vrf, String const& addr, String const& device) {
+    sw.in(vrf).ip("neigh replace " + addr + " lladdr " + silentMac + " dev " + device + " nud stale");
+  }
+  void resolve(VrfName const& vrf, String const& addr, String const& device) {
+    sw.in(vrf).ip("neigh replace " + addr + " dev " + device + " nud none");
+    sw.in(vrf).ip("neigh replace " + addr + " dev " + device + " use");
+  }
+  bool agentIsReady(String const& device) {  // the device's timers are set
+    return sw.comes([&] {
+      Kovnet::InNetNs const inside("blue");
+      String value;
+      std::ifstream("/proc/sys/net/ipv4/neigh/" + device + "/gc_stale_time") >> value;
+      return value == ActiveProcSetting().gcStaleTime;
+    });
+  }
+};
+
+TEST_F(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
+  Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
+  timeoutsAre(10);
+  sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2"));
+  resolve("blue", "10.0.2.9", "Ethernet2");
+  resolve("blue", "2001:db8::9", "Ethernet2");
+  auto const itsMac = host.eth0.mac.stringValue();
+  Lines const living{"blue 10.0.2.9 Ethernet2 " + itsMac + " learned",
+                     "blue 2001:db8::9 Ethernet2 " + itsMac + " learned"};
+  ASSERT_TRUE(sw.shows(living));
+
+  Recorder wire(host.port);
+  silent("blue", "10.0.2.66", "Ethernet2");
+  silent("blue", "2001:db8::66", "Ethernet2");
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 4; }));
+  sw.records.clear();
+  sw.pass(9);
+  EXPECT_EQ(wire.sent(Frame::request).size() + wire.sent(Frame::solicitation).size(), 0u);
+  sw.pass(91);
+  EXPECT_TRUE(sw.shows(living));
+  EXPECT_EQ(sw.left, (Lines{"blue 10.0.2.66 Ethernet2", "blue 2001:db8::66 Ethernet2"}));
+  EXPECT_EQ(sw.records.size(), 2u) << testing::PrintToString(sw.records);
+
+  EthAddr const its(silentMac), everybody("ff:ff:ff:ff:ff:ff");
+  std::vector<EthAddr> asked, solicited;
+  for (auto const& frame : wire.sent(Frame::request)) {
+    EXPECT_EQ(frame.target, IpGenAddr("10.0.2.66"));
+    asked.push_back(frame.destination);
+  }
+  for (auto const& frame : wire.sent(Frame::solicitation)) {
+    EXPECT_EQ(std::pair(frame.target, frame.mac), std::pair(IpGenAddr("2001:db8::66"), host.port.mac));
+    solicited.push_back(frame.destination);
+  }
+  EXPECT_EQ(asked, (std::vector{its, everybody, everybody}));
+  EXPECT_EQ(solicited, (std::vector{its, its, its}));
+  EXPECT_EQ(sw.in("blue").ip("neigh show nud all").find("66 "), String::npos) << sw.in("blue").ip("neigh show nud all");
+}
+
+// However it is asked, and whatever MAC it has by then, a host that answers stays.
+TEST_F(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
+  Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
+  timeoutsAre(10);
+  config()->arpIntfConfig("Ethernet2")->forcedPeriodicRefreshV4Is(true);
+  config()->arpIntfConfig("Ethernet2")->forcedPeriodicRefreshV6Is(true);
+  sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2"));
+  Recorder wire(host.port);
+  for (auto const* mac : {"02:00:00:00:00:09", "02:00:00:00:00:0a"}) {
+    host.macIs(mac);
+    sw.learn("blue", "10.0.2.9", "Ethernet2", mac);
+    sw.learn("blue", "2001:db8::9", "Ethernet2", mac);
+    ASSERT_TRUE(sw.shows({Kuv::format("blue 10.0.2.9 Ethernet2 {} learned", mac),
+                          Kuv::format("blue 2001:db8::9 Ethernet2 {} learned", mac)}));
+    wire.clear();
+    sw.pass(65);  // the probe, and two seconds until the kernel's answer is there
+    EXPECT_EQ(sw.left, Lines());
+    for (auto const kind : {Frame::request, Frame::solicitation}) {
+      auto const sent = wire.sent(kind);
+      EXPECT_TRUE(sent.size() == 5 || sent.size() == 6) << Kuv::text(sent);
+      for (auto const& frame : sent) EXPECT_EQ(frame.destination, EthAddr(mac));
+    }
+  }
+}
+
+// A query and a probe each need a socket of their own.
+TEST_F(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
+  Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24 10.0.2.10/24");
+  timeoutsAre(10);
+  sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2"));
+  auto const itsMac = host.eth0.mac.stringValue();
+  for (auto const* addr : {"10.0.2.9", "10.0.2.10"})  // alive, but never heard of
+    sw.in("blue").ip(Kuv::format("neigh add {} lladdr {} dev Ethernet2 nud stale", addr, itsMac));
+  silent("blue", "10.0.2.66", "Ethernet2");
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  {
+    rlimit all{};
+    getrlimit(RLIMIT_NOFILE, &all);
+    Kovnet::Descriptor const next(open("/dev/null", O_RDONLY));
+    rlimit const none{rlim_t(next.get()) + 1, all.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    sw.pass(60);
+    setrlimit(RLIMIT_NOFILE, &all);
+  }
+  EXPECT_EQ(sw.left, Lines());
+  sw.pass(30);
+  EXPECT_TRUE(
+      sw.shows({"blue 10.0.2.9 Ethernet2 " + itsMac + " learned", "blue 10.0.2.10 Ethernet2 " + itsMac + " learned"}));
+}
+
+// A standby's neighbours are as fresh as its kernel had them.
+TEST_F(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
+  Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
+  host.answersForAll("10.0.2.128/25");
+  sw.at<InputStatus>("arp/input/status")->vrfIs("blue");
+  sw.supervisor(3, 3);
+  sw.start();
+  std::set<IpGenAddr> const all{IpGenAddr("10.0.2.9"), IpGenAddr("10.0.2.200"), IpGenAddr("2001:db8::9")};
+  for (auto const& addr : all) resolve("blue", addr.stringValue(), "Ethernet2");
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == all.size(); }));
+  sw.left.clear();
+
+  Recorder wire(host.port);
+  sw.supervisor(3, 5);
+  sw.pass(30);
+  std::multiset<IpGenAddr> probed;
+  for (auto const& frame : wire.frames()) {
+    if (frame.sent && (frame.kind == Frame::request || frame.kind == Frame::solicitation)) probed.insert(frame.target);
+  }
+  EXPECT_EQ(probed, std::multiset<IpGenAddr>(all.begin(), all.end())) << Kuv::text(wire.frames());
+  EXPECT_EQ(sw.left, Lines());
+}
+
+TEST_F(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
+  Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
+  sw.start();
+  resolve("blue", "10.0.2.9", "Ethernet2");
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  Recorder wire(host.port);
+  IpGenAddr const addr("10.0.2.9");
+  IntfId const ethernet2("Ethernet2");
+  auto const writer = Pelmo::make<InputConfig>();
+  writer->sourceIs(50);
+  writer->vrfIs("blue")->ipv4Is(
+      InputConfigEntry{addr, ethernet2, host.eth0.mac, 50, ArpType::dynamic(), QuickRefreshTime::immediate()});
+  sw.at<Kuv::Dir>("arp/input/config")->entityPtrIs("writer", writer);
+  sw.pass(1);
+  EXPECT_EQ(wire.sent(Frame::request).size(), 1u);
+  auto const status = sw.at<InputStatus>("arp/input/status")->vrf("blue");
+  auto const done = [&] {
+    return status->afIntf(Kovnet::ipv4(), ethernet2)->immediateRefreshStatus(addr) == QuickRefreshStatus::completed();
+  };
+  EXPECT_TRUE(sw.comes(done));
+  EXPECT_EQ(wire.sent(Frame::request).size(), 1u);
+}
+
+// What the agent finds in the table when it starts changes there no more, and ages all the same.
+TEST_F(Aging, GoesOnAfterARestart) {
+  sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
+  sw.host("blue", "Management1", "10.0.3.1/24", "10.0.3.9/24");
+  timeoutsAre(10);
+  sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2") && agentIsReady("Management1"));
+  resolve("blue", "10.0.2.9", "Ethernet2");
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  auto const living = sw.shown();
+  enum { agentRestarts, routesComeLate, configurationIsReplaced };
+  for (int const when : {agentRestarts, routesComeLate, configurationIsReplaced}) {
+    SCOPED_TRACE(when);
+    if (when == routesComeLate) {
+      sw.stop();
+      sw.fibReadyIs("blue", false);
+      sw.start();
+    }
+    silent("blue", "10.0.2.66", "Ethernet2");
+    silent("blue", "2001:db8::66", "Ethernet2");
+    silent("blue", "fe80::66", "Ethernet2");
+    silent("blue", "10.0.3.66", "Management1");
+    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 5; })) << testing::PrintToString(sw.shown());
+    if (when == agentRestarts) {
+      sw.stop();
+      sw.start();
+    } else if (when == routesComeLate) {
+      sw.fibReadyIs("blue", true);
+    } else {
+      sw.services.stateDatabase->entityDel("arp/config");
+      timeoutsAre(10);
+      sw.runner->mountsComplete(Statehub::mountSuccess_);
+    }
+    sw.pass(40);
+    EXPECT_TRUE(sw.shows(living));
+  }
+}
+
+}  // namespace
+}  // namespace Arp

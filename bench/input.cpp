@@ -30,7 +30,7 @@ struct Pipeline : Input::Core {
     return longest;
   }
   double changes() {
-    root->makeVrf("red");
+    root->makeVrf("red", "red");
     auto const key = InputConfigKey{address(77), port(77)};
     auto const intf = neighbors->interface(port(77));
     return timeOf([&] {

@@ -175,7 +175,7 @@ void Agent::buildActive() {
   tableWalkIs({m.arpQuarm(), Kuv::activityManager().clock()});
 
   auto const all = shared();
-  inputRoot()->makeVrf("default");
+  inputRoot()->makeVrf("default", NamespaceName::defaultNamespace());
   rootIs({{"default", NamespaceName::defaultNamespace(), VrfId(0)}, all});
   root()->arpEventMonSmIs({m.arpQuarm(), m.vrfIdMap()});
   arpKernelIntfSmIs({.procSetting = ActiveProcSetting(),

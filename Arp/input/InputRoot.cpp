@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "Arp/Neigh.h"
 #include "Arp/input/InputTrace.h"
 
 namespace Arp::Input {
@@ -82,12 +83,14 @@ Root::Root(Inputs inputs) : in(std::move(inputs)) {
              inputPerAfIp6(), control, in.readyStatus});
 }
 
-void Root::makeVrf(L3::VrfName const& vrfName) {
+void Root::makeVrf(L3::VrfName const& vrfName, NamespaceName const& ns) {
   TRACE(1, "vrfName {}", vrfName);
+  auto const before = in.arpInputStatus->vrf(vrfName);
+  if (before && before->networkNamespace() != ns) forgetVrf(vrfName);
   inputPerAfIp4()->vrfIs(vrfName);
   inputPerAfIp6()->vrfIs(vrfName);
   in.proxyInputConfig->vrfIs(vrfName);
-  in.arpInputStatus->vrfIs(vrfName);
+  in.arpInputStatus->vrfIs(vrfName)->networkNamespaceIs(ns);
 }
 
 void Root::cleanupVrf(L3::VrfName const& vrfName) {
@@ -95,7 +98,27 @@ void Root::cleanupVrf(L3::VrfName const& vrfName) {
   inputPerAfIp4()->vrfDel(vrfName);
   inputPerAfIp6()->vrfDel(vrfName);
   in.proxyInputConfig->vrfDel(vrfName);
-  in.arpInputStatus->vrfDel(vrfName);
+}
+
+void Root::forgetVrf(L3::VrfName const& vrfName) {
+  auto const status = in.arpInputStatus->vrfDel(vrfName);
+  if (!status) return;
+  auto const ns = status->networkNamespace();
+  TRACE(1, "vrfName {} in {}", vrfName, ns);
+  std::set<IpGenAddr> installed;
+  for (auto const* intfs : {&status->ipv4_, &status->ipv6_}) {
+    for (auto const& [intfId, intf] : intfs->walk()) {
+      for (auto const& [addr, entry] : intf->entry()) {
+        if (entry.type == ArpType()) installed.insert(addr);
+      }
+    }
+  }
+  if (installed.empty()) return;
+  try {
+    permanentNeighborsDel(ns, [&](IpGenAddr const& addr) { return installed.contains(addr); });
+  } catch (Kuv::Errno const& failure) {
+    TRACE(3, "vrfName {}: they have gone with the namespace: {}", vrfName, failure.what());
+  }
 }
 
 }  // namespace Arp::Input

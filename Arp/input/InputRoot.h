@@ -11,7 +11,8 @@
 // input. At the end it binds the views and raises the pipeline's flag; the agent waits for it before it serves VRFs.
 //
 // The root is made once, when the state database is there. makeVrf and cleanupVrf add and remove a VRF everywhere in
-// the pipeline where it has a part of its own.
+// the pipeline where it has a part of its own. The record of what is installed in its kernel (arpInputStatus) stays for
+// as long as there is such a VRF: who serves it next finds there what is no longer configured.
 #pragma once
 
 #include "Arp/input/AddressIntfsSm.h"
@@ -87,8 +88,10 @@ class Root : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit Root(Inputs inputs);
-  void makeVrf(L3::VrfName const& vrfName);
-  void cleanupVrf(L3::VrfName const& vrfName);
+  void makeVrf(L3::VrfName const& vrfName, NamespaceName const& ns);
+  void cleanupVrf(L3::VrfName const& vrfName);  // nobody serves it for now
+  // There is no such VRF any more, but perhaps its namespace still: what is installed there goes.
+  void forgetVrf(L3::VrfName const& vrfName);
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)
   KUV_CHILD(InputPerAf, inputPerAfIp4)

@@ -126,6 +126,33 @@ TEST_F(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
   EXPECT_EQ(std::count_if(sw.left.begin(), sw.left.end(), [](auto const& line) { return line.find("red") == 0; }), 0);
 }
 
+TEST_F(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
+  auto const installed = [&] { return sw.inKernel("blue", "10.0.2.7", mac7) || sw.inKernel("blue", "fe80::7", mac7); };
+  sw.start();
+  ASSERT_TRUE(shows(all("blue")));
+  auto const port = device("blue");
+  sw.vrfs()->vrf("blue")->stateIs({});
+  ASSERT_TRUE(shows({}));
+  for (auto const* addr : {"10.0.2.7", "fe80::7"}) sw.unconfigure(port, addr);
+  EXPECT_TRUE(installed());
+  sw.vrfs()->vrf("blue")->stateIs(Ip::active);
+  ASSERT_TRUE(shows(learned("blue")));
+  EXPECT_FALSE(installed());
+
+  for (auto const* addr : {"10.0.2.7", "fe80::7"}) sw.configure(port, addr, mac7);
+  for (auto const last : {Ip::active, Ip::deleting}) {  // the VRF goes, its namespace stays
+    SCOPED_TRACE(last);
+    ASSERT_TRUE(shows(all("blue")));
+    sw.vrfs()->vrf("blue")->stateIs(last);
+    ASSERT_TRUE(shows(last == Ip::active ? all("blue") : Lines()));
+    sw.vrfDel("blue");
+    ASSERT_TRUE(shows({}));
+    EXPECT_TRUE(sw.comes([&] { return !installed(); }));
+    EXPECT_TRUE(sw.inKernel("blue", "10.0.2.2", mac2));
+    sw.vrfIs("blue");
+  }
+}
+
 TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));

@@ -9,6 +9,8 @@ void VrfRootSm::follow() {
   watch(arpQuarm_, &Table::Status::arpEntryChanged, &VrfRootSm::handleArpEntry);
   watch(arpQuarm_, &Table::Status::neighborEntryChanged, &VrfRootSm::handleArpEntry);
   VrfFollower::follow();
+  // A VRF may have gone while nobody looked, and what was installed in its kernel is still known.
+  for (auto const& [vrfName, installed] : in.shared.mounts->arpInputStatus()->vrf()) handleVrfNameMap(vrfName);
   watch(in.shared.mounts->vrfNameToIdMapWrapper(), &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged,
         &VrfRootSm::trackRoutes);
   trackRoutes();
@@ -27,7 +29,7 @@ void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
   VrfManagers::Vrf const vrf = before ? before->in.vrf : VrfManagers::Vrf{vrfName, now.ns, now.vrfId};
   auto const root = vrfRootIs(vrfName, {vrf, shared});
   vrfOfId_[vrf.vrfId] = vrfName;
-  shared.inputRoot->makeVrf(vrfName);
+  shared.inputRoot->makeVrf(vrfName, vrf.ns);
   shared.fibReady->vrfIs(vrfName)->readyIs(shared.fibReadyStatus->vrfHas(vrfName));
   now.nsId ? root->handleReadiness(now.nsId, !before) : root->handleNamespaceGone();
 }
@@ -49,6 +51,7 @@ void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
   in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
+  if (!in.shared.mounts->allVrfStatusLocal()->vrfHas(vrfName)) in.shared.inputRoot->forgetVrf(vrfName);
 }
 
 void VrfRootSm::handleArpEntry(Table::ArpKey const& key) {

@@ -7,6 +7,9 @@
 
 #include <atomic>
 #include <cerrno>
+#include <set>
+
+#include "Kovnet/KernelFeed.h"
 
 namespace Arp {
 namespace {
@@ -100,7 +103,33 @@ int remove(int socket, unsigned ifIndex, IpGenAddr const& address) {
   return transact(socket, {.type = RTM_DELNEIGH, .flags = NLM_F_ACK, .ifIndex = ifIndex, .address = address});
 }
 
+struct OnPorts : KernelFeed::Sink {
+  std::set<U32> ports;
+  std::vector<KernelNeighbor> neighbors;
+  void passBegins() override {
+    ports.clear();
+    neighbors.clear();
+  }
+  void link(KernelLink const& link, bool) override {
+    if (IntfId::fromText(link.deviceName)) ports.insert(link.ifIndex);
+  }
+  void address(KernelAddress const&, bool) override {}
+  void neighbor(KernelNeighbor const& neighbor, bool) override { neighbors.push_back(neighbor); }
+};
+
 }  // namespace
+
+void permanentNeighborsDel(NamespaceName const& ns, std::function<bool(IpGenAddr const& address)> const& which) {
+  OnPorts found;
+  KernelFeed feed(ns, found);
+  while (feed.readPass()) continue;
+  netlinkHandle handle{};
+  if (createNetlinkSocket(handle, 0, ns.c_str(), SOCK_DGRAM, true, 0) != 0) throw Kuv::Errno(errno, "netlink socket");
+  Descriptor const socket(handle.fd);
+  for (auto const& [ifIndex, addr, mac, isStatic] : found.neighbors) {
+    if (isStatic && found.ports.contains(ifIndex) && which(addr)) remove(socket.get(), ifIndex, addr);
+  }
+}
 
 int ipNeighAdd(int socket, unsigned ifIndex, IpAddr address, EthAddr mac, NeighState state) {
   return add(socket, ifIndex, address, mac, state);

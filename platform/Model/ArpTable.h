@@ -81,6 +81,7 @@ struct InputStatusIntf : Kuv::Entity {
 // Written by the managers, ArpMonitorSm
 struct InputStatusVrf : Kuv::Entity {
   KUV_KEY(String, vrfName)
+  KUV_ATTRIBUTE(NamespaceName, networkNamespace)  // in whose kernel its permanent neighbours are
   KUV_CHILDREN(IntfId, InputStatusIntf, ipv4)
   KUV_CHILDREN(IntfId, InputStatusIntf, ipv6)
   // In the collection of the family.

@@ -50,7 +50,7 @@ struct Pipeline : testing::Test, Core {
     create();
     rest();
     ASSERT_TRUE(ready->ready());
-    for (auto const* vrf : {"red", "blue"}) root->makeVrf(vrf);
+    for (auto const* vrf : {"red", "blue"}) root->makeVrf(vrf, vrf);
   }
   static void rest() { Kuv::activityManager().pass(1); }
 
@@ -295,7 +295,7 @@ TEST_F(Pipeline, WhatWasThereBeforeIsInWhenItIsReady) {
     auto const watch = ready->readyChanged().watch([&] {
       ++rose;
       EXPECT_TRUE(root->inputPerAfIp4()->vrf().empty());
-      root->makeVrf("red");
+      root->makeVrf("red", "red");
       EXPECT_EQ(at("red") + at("red", IpGenAddr("10.0.0.1")), empty ? "" : "Ethernet1:190-:50");
     });
     rest();
@@ -316,12 +316,15 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   EXPECT_EQ(viewer->take(), Heard{"gone 10.0.0.9"});
   EXPECT_TRUE(viewer->in.view->config()->afEntry().empty());
 
-  root->makeVrf("red");
+  root->makeVrf("red", "red");
   root->cleanupVrf("green");
   EXPECT_EQ(root->inputPerAfIp4()->vrf("red"), viewer->in.view);
   EXPECT_TRUE(proxy->vrfHas("red") && status->vrfHas("red"));
   root->cleanupVrf("red");
-  EXPECT_FALSE(proxy->vrfHas("red") || status->vrfHas("red") || root->inputPerAfIp6()->vrfHas("red"));
+  EXPECT_FALSE(proxy->vrfHas("red") || root->inputPerAfIp6()->vrfHas("red"));
+  EXPECT_TRUE(status->vrfHas("red"));  // what it has in its kernel
+  root->forgetVrf("red");
+  EXPECT_FALSE(status->vrfHas("red"));
 }
 
 TEST_F(Pipeline, ABadWriterHarmsNobodyElse) {

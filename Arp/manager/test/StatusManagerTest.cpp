@@ -367,7 +367,7 @@ TEST_F(StatusManagers, ALinkLocalNeighbourIsThereInWhateverOrderItCame) {
     blue.ip("neigh del fe80::2 dev Ethernet1");
     ASSERT_TRUE(publishes({}));
     EXPECT_EQ(blue.ip("-6 neigh show nud permanent"), "");
-    EXPECT_EQ(bed->inputStatus->json(), R"({"ipv4":{},"ipv6":{}})");
+    EXPECT_TRUE(bed->inputStatus->ipv4().empty() && bed->inputStatus->ipv6().empty());
     bed->none();
   } while (std::next_permutation(steps.begin(), steps.end()));
 }
@@ -510,7 +510,7 @@ TEST_F(StatusManagers, TheInputPipelinesChoiceIsInTheKernel) {
   Input::Core core;
   core.create();
   pass(1);
-  core.root->makeVrf("blue");
+  core.root->makeVrf("blue", "blue");
   auto const writer = [&](String const& name, ArpSource source, String const& mac, IntfId intfId) {
     auto const config = Pelmo::make<InputConfig>();
     config->sourceIs(source);

@@ -91,6 +91,11 @@ TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
   EXPECT_FALSE(routes6->route(prefix6).isInvalid());
   EXPECT_EQ(fecs->fecDirect(routes->route(prefix).fecId).via, (std::vector<Quarm::Fib::GenVia>{{{}, ethernet2}}));
 
+  for (auto const* own : {"10.0.2.1/32", "10.0.2.3/32"}) {
+    EXPECT_EQ(routes->route(Prefix(own)).routeType, Quarm::Fib::RouteType::receive);
+    EXPECT_FALSE(connected->routeHas(Prefix(own)));
+  }
+
   // The kernel drops the IPv4 route of a link that is taken down without a message.
   auto const changes = kernel->interface(port.ifIndex).changeCount;
   blue.ip("link set Ethernet2 down");

@@ -2,6 +2,7 @@
 
 #include "Arp/input/InputTrace.h"
 #include "Arp/liveness/MonitorTrace.h"
+#include "Arp/nexthop/NexthopTrace.h"
 #include "Arp/view/Toggles.h"
 
 namespace Arp {
@@ -16,6 +17,7 @@ void openRingFiles(String const& name) {
   Brisktrace::SizeSpec sizes;
   sizes.fill(128);
   Brisktrace::initialize(name + (std::getenv("BRISKTRACEDIR") ? "" : "-%d") + ".bk", sizes);
+  MonitoredNexthopAgent::doInit();
   Input::doInit();
   ArpMonitor::doInit();
 }
@@ -39,6 +41,8 @@ void Agent::handleArpAgentInitialized() {
   fibReadyStatusIs();
   inputReadyStatusIs();
   mnhAggNexthopRequestConfigIs();
+  aggOpIntfIdNhInputVrfDir_.put(MonitoredNexthop::Input::vrfStatusDirFactory("aggOpIntfId"));
+  ribInputVrfDir_.put(MonitoredNexthop::Input::vrfStatusDirFactory("rib"));
   neighborsPerPrefixIs();
   nsIdReverseMapIs();
   startupReadyStatusIs();
@@ -189,10 +193,25 @@ void Agent::buildActive() {
                     m.ip6ArpIntfToMac(), m.bridgingConfig()});
 
   doBootStage();
+  initNexthopInputs();
   vrfRootSmIs({all})->defaultVrfRootIs(root());
   fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
   root()->handleReadiness(0, true);
   standbyModeIs(false);
+}
+
+void Agent::initNexthopInputs() {
+  auto const& m = *mounts();
+  root()->convertToProactiveArpInputSmIs({aggOpIntfIdNhInputVrfDir(), ribInputVrfDir(), mounts()->allClientsConfig()});
+  root()->proactiveArpInputSmIs({.allClientsConfig = m.allClientsConfig(),
+                                 .opIntfIdClientsConfig = m.opIntfIdClientsConfig(),
+                                 .ipStatus = m.ipStatus(),
+                                 .ip6Status = m.ip6Status(),
+                                 .status = m.monitoredNexthopStatus(),
+                                 .vrfStatusDir = m.monitoredNexthopVrfStatus(),
+                                 .aggNextHopReq = mnhAggNexthopRequestConfig(),
+                                 .vrfIdMap = m.vrfIdMap(),
+                                 .ipConfig = m.ipConfig()});
 }
 
 void Agent::doBootStage() {
@@ -247,6 +266,8 @@ VrfShared Agent::shared() {
           .staticNeighborsPerVrf = staticNeighborsPerVrf(),
           .dynamicLinkLocalsPerVrf = dynamicLinkLocalsPerVrf(),
           .staticLinkLocalsPerVrf = staticLinkLocalsPerVrf(),
+          .aggOpIntfIdNhInputVrfDir = aggOpIntfIdNhInputVrfDir(),
+          .ribInputVrfDir = ribInputVrfDir(),
           .attHostV4AddDispatcher = attHostV4AddDispatcher(),
           .attHostV4DelDispatcher = attHostV4DelDispatcher(),
           .attHostV6AddDispatcher = attHostV6AddDispatcher(),
@@ -288,6 +309,8 @@ void Agent::doCleanup() {
   agentRunModeDel();
   agentConfigDel();
   mountsDel();
+  aggOpIntfIdNhInputVrfDirDel();
+  ribInputVrfDirDel();
   dynamicNeighborsPerVrfDel();
   staticNeighborsPerVrfDel();
   dynamicLinkLocalsPerVrfDel();

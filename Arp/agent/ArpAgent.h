@@ -46,6 +46,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   // Steps of the build, and of the default VRF's start.
   void handleArpAgentInitialized();
   void initAttachedRouteSm();
+  void initNexthopInputs();
   void doBootStage();
   void doStartFibReadyDependentSms() { root()->doStartFibReadyDependentSms(0); }
   void initArpManager() { root()->initArpManager(0); }
@@ -79,6 +80,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(DispatchAttachedHost, attHostV4DelDispatcher)
   KUV_CHILD(DispatchAttachedHost, attHostV6AddDispatcher)
   KUV_CHILD(DispatchAttachedHost, attHostV6DelDispatcher)
+  KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, aggOpIntfIdNhInputVrfDir)
+  KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, ribInputVrfDir)
   KUV_CHILD(Root, root)
   KUV_CHILD(ArpGratuitousSm, arpGratuitousSm)
   KUV_CHILD(NdGratuitousSm, ndGratuitousSm)

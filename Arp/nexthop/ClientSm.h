@@ -8,6 +8,7 @@
 
 #include <map>
 #include <set>
+#include <tuple>
 
 #include "Arp/nexthop/NexthopTrace.h"
 #include "Arp/view/ClientNexthop.h"

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <set>
+#include <tuple>
 
 #include "Arp/view/IntfVrfSm.h"
 

@@ -37,18 +37,47 @@ void VrfRoot::handleShared() {
                 .ipStatus = mounts.ipStatus(),
                 .ip6Status = mounts.ip6Status(),
                 .arpVirtualSubnets = mounts.virtualSubnetStatus()});
+  mnhVrfStatus();
+}
+
+Ptr<MonitoredNexthop::Status> VrfRoot::mnhVrfStatus() const {
+  auto const& mounts = *in.shared.mounts;
+  if (in.vrf.vrfId == VrfId(0)) return mounts.monitoredNexthopStatus();
+  return mounts.monitoredNexthopVrfStatus()->vrfStatusIs(in.vrf.vrfName);
 }
 
 void VrfRoot::handleReadiness(U32 id, bool mirror) {
   nsIdIs(id);
   mirror_ |= mirror;
   startFeature("netlink socket", [&] { netlinkSocket()->open(in.vrf.ns); });
+  startFeature("monitored next hops", [&] { monitoredNexthopSmIs(monitoredNexthopInputs()); });
 
   auto const fib = in.shared.fibReady->vrf(in.vrf.vrfName);
   if (!fib) return TRACE(8, "vrf {} not yet created", in.vrf.vrfName);
   if (!in.shared.fibReady->shouldWait() || fib->ready()) return doStartFibReadyDependentSms(id);
   if (mirror_) return startFeature("standby managers", [&] { initArpStandbyManager(id); });
   TRACE(3, "wait for fib ready for vrf {}", in.vrf.vrfName);
+}
+
+MonitoredNexthopAgent::MonitoredNexthopSm::Inputs VrfRoot::monitoredNexthopInputs() {
+  auto const& [vrfName, ns, vrfId] = in.vrf;
+  auto const& shared = in.shared;
+  auto const& mounts = *shared.mounts;
+  return {.vrfName = vrfName,
+          .vrfId = vrfId,
+          .nhStatus = mnhVrfStatus(),
+          .inputPerAfVrfIp4 = shared.inputRoot->inputPerAfIp4()->vrf(vrfName),
+          .inputPerAfVrfIp6 = shared.inputRoot->inputPerAfIp6()->vrf(vrfName),
+          .arpQuarm = mounts.arpQuarm(),
+          .deviceIntfStatusDir = devices(),
+          .netlinkSocket = netlinkSocket(),
+          .callerV4 = shared.callers->getKernelNetlinkCallerV4(ns),
+          .callerV6 = shared.callers->getKernelNetlinkCallerV6(ns),
+          .arpRefresh = arpRefresh(),
+          .timerWheel = shared.timerWheel,
+          .nhRibInput = shared.ribInputVrfDir->vrfStatusIs(vrfName),
+          .ribNextHopRequest = mounts.ribNextHopRequest(),
+          .ribNextHopResponseSet = mounts.ribNextHopResponse()->vrfIs(vrfName)};
 }
 
 void VrfRoot::doStartFibReadyDependentSms(U32 id) {
@@ -155,13 +184,14 @@ void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
 // ---- What becomes of the VRF's neighbours
 
 void VrfRoot::handleArpEntry(Table::ArpKey const& key) {
-  if (!arpMonitorSm()) return;
   auto const& arpQuarm = *in.shared.mounts->arpQuarm();
   Table::ArpEntry entry;
   auto const found = (key.addr.isV4() ? arpQuarm.arpEntry_ : arpQuarm.neighborEntry_).find(key, entry);
-  if (found == Quarm::Found::yes) return handleArpGenEntryAdd(entry);
   if (found == Quarm::Found::unreadable) return;
-  arpMonitorSm()->handleArpGenEntryDel(key);
+  bool const isAdd = found == Quarm::Found::yes;
+  if (monitoredNexthopSm()) monitoredNexthopSm()->handleArpOrNeighEntry(key, isAdd);
+  if (isAdd) return handleArpGenEntryAdd(entry);
+  if (arpMonitorSm()) arpMonitorSm()->handleArpGenEntryDel(key);
   if (monitorMacSm()) monitorMacSm()->handleArpGenEntryDel(key);
 }
 
@@ -187,6 +217,7 @@ void VrfRoot::handleLeaving() {
 
 // Capacity, proxies, next hops, monitors.
 void VrfRoot::endFeatures() {
+  monitoredNexthopSmDel();
   arpReviewedEntriesSmDel();
   monitorMacSmDel();
   arpMonitorSmDel();

@@ -17,6 +17,9 @@
 #pragma once
 
 #include "Arp/kernel/NetlinkSocket.h"
+#include "Arp/nexthop/ConvertToProactiveArpInputSm.h"
+#include "Arp/nexthop/MonitoredNexthopSm.h"
+#include "Arp/nexthop/ProactiveArpInputSm.h"
 #include "Arp/vrf/ArpEventMonSm.h"
 #include "Arp/vrf/VrfManagers.h"
 #include "Arp/vrf/VrfProxies.h"
@@ -60,6 +63,10 @@ class VrfRoot : public VrfManagers, public TableReader {
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder6, connTrieBuilder6)
   KUV_CHILD(VrfProxies, proxies)
   KUV_CHILD(TrieContext, trieContext)
+  KUV_CHILD(MonitoredNexthopAgent::MonitoredNexthopSm, monitoredNexthopSm)
+  // The next hops that are asked for in the VRF. They stay when the agent ends: the next one must not take their
+  // neighbours for unwanted.
+  Ptr<MonitoredNexthop::Status> mnhVrfStatus() const;
 
  private:
   void handleLeaving() override;
@@ -67,6 +74,7 @@ class VrfRoot : public VrfManagers, public TableReader {
   void endFeatures();
   void handleShared();
   KernelNeighborDel neighborDel();
+  MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
   void handleFailure(char const* name, std::exception const& failure);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);
   Kuv::Alarm tryAgain_;
@@ -77,6 +85,8 @@ class VrfRoot : public VrfManagers, public TableReader {
 struct Root : VrfRoot {
   using VrfRoot::VrfRoot;
   KUV_CHILD(ArpEventMon::ArpEventMonSm, arpEventMonSm)
+  KUV_CHILD(MonitoredNexthopAgent::ConvertToProactiveArpInputSm, convertToProactiveArpInputSm)
+  KUV_CHILD(MonitoredNexthopAgent::ProactiveArpInputSm, proactiveArpInputSm)  // ends before what it reads is withdrawn
 };
 
 }  // namespace Arp

@@ -14,6 +14,10 @@ void VrfRootSm::follow() {
   watch(in.shared.mounts->vrfNameToIdMapWrapper(), &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged,
         &VrfRootSm::trackRoutes);
   trackRoutes();
+  // VRFs that have gone since an earlier agent served them.
+  auto const& mounts = *in.shared.mounts;
+  for (auto const& [vrfName, nexthops] : mounts.monitoredNexthopVrfStatus()->vrfStatus()) handleVrfNameMap(vrfName);
+  for (auto const& [vrfName, answers] : mounts.ribNextHopResponse()->vrf()) handleVrfNameMap(vrfName);
 }
 
 void VrfRootSm::trackRoutes() {
@@ -51,6 +55,10 @@ void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
   in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
+  in.shared.aggOpIntfIdNhInputVrfDir->vrfStatusDel(vrfName);
+  in.shared.ribInputVrfDir->vrfStatusDel(vrfName);
+  in.shared.mounts->ribNextHopResponse()->vrfDel(vrfName);
+  in.shared.mounts->monitoredNexthopVrfStatus()->vrfStatusDel(vrfName);
   if (!in.shared.mounts->allVrfStatusLocal()->vrfHas(vrfName)) in.shared.inputRoot->forgetVrf(vrfName);
 }
 

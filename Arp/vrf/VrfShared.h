@@ -55,6 +55,8 @@ struct VrfShared {
   Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
   Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
   Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
+  // What the adjacency managers and the routing agent want resolved, an input for each VRF.
+  Ptr<MonitoredNexthop::Input::VrfStatusDir> aggOpIntfIdNhInputVrfDir, ribInputVrfDir;
   Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
       attHostV6DelDispatcher;
   bool operator==(VrfShared const&) const = default;

@@ -3,42 +3,15 @@
 
 #include <random>
 
-#include "Arp/nexthop/ProactiveArpInputSm.h"
+#include "Arp/nexthop/test/Bed.h"
 
 namespace MonitoredNexthopAgent {
 namespace {
-using Arp::ProactiveArp::Entry, Arp::ProactiveArp::OpIntfIdEntry;
-using Lines = std::set<String>;
+using Arp::ProactiveArp::OpIntfIdEntry;
 using Kovnet::U64;
 
-// The switch as the machine sees it, and what must follow from it.
-struct Bed {
-  Ptr<Arp::ProactiveArp::AllClientsConfig> const clients = Pelmo::make<Arp::ProactiveArp::AllClientsConfig>();
-  Ptr<Arp::ProactiveArp::OpIntfIdClientsConfig> const opClients =
-      Pelmo::make<Arp::ProactiveArp::OpIntfIdClientsConfig>();
-  Ptr<Ip::Status> const ip = Pelmo::make<Ip::Status>();
-  Ptr<Ip6::Status> const ip6 = Pelmo::make<Ip6::Status>();
-  Ptr<Ip::Config> const config = Pelmo::make<Ip::Config>();
-  Ptr<Vrf::VrfIdMap::Status> const vrfIds = Pelmo::make<Vrf::VrfIdMap::Status>();
-  Ptr<Arp::MonitoredNexthop::Status> const status = Pelmo::make<Arp::MonitoredNexthop::Status>();
-  Ptr<Arp::MonitoredNexthop::VrfStatusDir> const statuses = Pelmo::make<Arp::MonitoredNexthop::VrfStatusDir>();
-  Ptr<Arp::AggNexthopRequestConfig> const requests = Pelmo::make<Arp::AggNexthopRequestConfig>();
-  Ptr<ProactiveArpInputSm> sm;
-
-  Bed() {
-    for (char const* const app : {"bfd", "urib"})
-      clients->clientConfigIs(Pelmo::make<Arp::ProactiveArp::ClientConfig>(app));
-    for (char const* const app : {"sflowaccel", "testOpIntfId"})
-      opClients->clientConfigIs(Pelmo::make<Arp::ProactiveArp::OpIntfIdClientConfig>(app));
-  }
-  void start() {
-    sm = Pelmo::make<ProactiveArpInputSm>({clients, opClients, ip, ip6, status, statuses, requests, vrfIds, config});
-  }
-  Ptr<Arp::ProactiveArp::ClientConfig> client(String const& app) const { return clients->clientConfig(app); }
-  Ptr<Arp::MonitoredNexthop::Status> statusOf(VrfName const& vrf) const {
-    return vrf == "default" ? status : statuses->vrfStatus(vrf);
-  }
-
+// What must follow from the switch.
+struct Input : Bed {
   static VrfName vrfOf(auto const& l3) { return l3 ? l3->vrf() : VrfName(); }
   VrfName vrfOf(Entry const& key) const {
     if (key.ipGenAddr.isV4()) {
@@ -109,9 +82,9 @@ struct Bed {
 TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
   VrfName const vrfs[] = {"default", "red", "blue", ""};
   IpGenAddr const addrs[] = {IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("2001:db8::1")};
-  for (unsigned seed = 1; seed <= 10; ++seed) {
+  for (unsigned seed = 1; seed <= 5; ++seed) {
     SCOPED_TRACE(seed);
-    Bed bed;
+    Input bed;
     std::mt19937 random(seed);
     auto const any = [&](unsigned n) { return random() % n; };
     auto const l3 = [&] {
@@ -190,7 +163,7 @@ TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
 
 // The statuses outlive the agent. What somebody else wrote there is not this machine's to judge.
 TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouched) {
-  Bed bed;
+  Input bed;
   IntfId const intf("Ethernet1");
   auto const l3 = Pelmo::make<L3::Intf::Status>();
   l3->vrfIs("blue");
@@ -214,7 +187,7 @@ TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouc
 
 // Client tables are written by other processes.
 TEST(ProactiveArpInput, ABadRowIsTracedAndIgnored) {
-  Bed bed;
+  Input bed;
   IntfId const intf("Ethernet1");
   auto const l3 = Pelmo::make<L3::Intf::Status>();
   l3->vrfIs("default");

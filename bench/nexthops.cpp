@@ -1,0 +1,90 @@
+// Next hops beside thousands of others: what changes for one of them costs the same, and a client that writes all at
+// once keeps nobody waiting.
+#include <malloc.h>
+
+#include "Arp/nexthop/test/Bed.h"
+#include "Quarm/SharedMem.h"
+#include "bench/Ratio.h"
+
+namespace {
+using namespace MonitoredNexthopAgent;
+using Kovnet::U8;
+
+constexpr U32 nexthops = 10'000;
+Entry nexthop(U32 number, char const* intf = "Ethernet2") {
+  return {Kovnet::IpAddr(Kovnet::Bytes<4>{{10, 1, U8(number >> 8), U8(number)}}), IntfId(intf)};
+}
+void askFor(Blue& blue, U32 count) {
+  for (U32 i = 0; i < count; ++i) blue.client("bfd")->requestIs({nexthop(i), 0});
+}
+
+// The neighbour of one next hop comes and goes.
+double neighborChanges(U32 others) {
+  Blue blue;
+  askFor(blue, others);
+  auto const [addr, intf] = nexthop(others / 2);
+  return timeOf([&] {
+    for (int i = 0; i < 50'000; ++i) blue.monitors->handleArpOrNeighEntry({Blue::vrfId, addr, intf}, i % 2);
+  });
+}
+
+// An interface gets its address and loses it, while all next hops are on another one.
+double addressChanges(U32 others) {
+  Blue blue;
+  askFor(blue, others);
+  auto const intf = blue.ip->ipIntfStatus(IntfId("Ethernet3"));
+  Kovnet::IpAddrWithMask const address("10.0.3.1/24");
+  return timeOf([&] {
+    for (int i = 0; i < 50'000; ++i) intf->activeAddrWithMaskIs(i % 2 ? address : Kovnet::IpAddrWithMask());
+  });
+}
+
+// A client writes all next hops at once, from another process.
+struct Burst {
+  double longestTurn = 0, rows = 0;
+  Burst() {
+    auto const directory = "/run/nexthops";
+    auto const ours = Pelmo::make<KuvSharedMem::EntityManager>(directory);
+    auto const theirs = Pelmo::make<KuvSharedMem::EntityManager>(directory);
+    auto const table = [](auto const& manager, bool writes) {
+      manager->doMount("arp/proactive/config/bfd", "Arp::ProactiveArp::ClientConfig", {writes, {}});
+      return boost::static_pointer_cast<Arp::ProactiveArp::ClientConfig>(
+          manager->getEntity("arp/proactive/config/bfd"));
+    };
+    auto const written = table(theirs, true);
+    written->requestDelAll();
+    Blue blue;
+    blue.clients->clientConfigIs(table(ours, false));
+    blue.start();
+    rows = timeOf([&] {
+      for (U32 i = 0; i < nexthops; ++i) written->requestIs({nexthop(i), 0});
+    });
+    while (blue.kernel->asked.size() < nexthops)
+      longestTurn = std::max(longestTurn, timeOf([] { Kuv::activityManager().pass(0.001); }));
+  }
+};
+
+double bytesForEachMonitor() {
+  Blue blue;
+  auto const status = blue.statusOf("blue");
+  blue.monitors = nullptr;
+  for (U32 i = 0; i < nexthops; ++i) status->nextHopIs(nexthop(i));
+  auto const before = mallinfo2().uordblks;
+  blue.startMonitors();
+  return double(mallinfo2().uordblks - before) / nexthops;
+}
+}  // namespace
+
+int main() {
+  Ratios ratios;
+  for (int round = 0; round < 7; ++round) {
+    ratios.record("a neighbour comes and goes beside 10,000 next hops / 10", neighborChanges(nexthops),
+                  neighborChanges(10));
+    ratios.record("an interface's address changes beside 10,000 next hops / none", addressChanges(nexthops),
+                  addressChanges(0));
+    Burst const burst;
+    ratios.record("the longest turn while a client writes 10,000 next hops / writing them", burst.longestTurn,
+                  burst.rows);
+  }
+  std::printf("%-72s %8.2f\n", "memory of a monitor / its next hop", bytesForEachMonitor() / sizeof(Entry));
+}

@@ -178,6 +178,8 @@ void Agent::buildActive() {
   ip6IntfStatusSmIs({m.ip6Status(), m.routerAdvtStatus()});
   tableWalkIs({m.arpQuarm(), Kuv::activityManager().clock()});
 
+  cacheCapacitySmIs({m.arpConfig(), m.arpQuarm(), m.l3IntfStatusDir(), m.cacheCapacityStatus()});
+
   auto const all = shared();
   inputRoot()->makeVrf("default", NamespaceName::defaultNamespace());
   rootIs({{"default", NamespaceName::defaultNamespace(), VrfId(0)}, all});
@@ -197,6 +199,7 @@ void Agent::buildActive() {
   vrfRootSmIs({all})->defaultVrfRootIs(root());
   fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
   root()->handleReadiness(0, true);
+  cliConfigSmIs({m.arpConfig(), m.cliStatus()});
   standbyModeIs(false);
 }
 
@@ -259,6 +262,7 @@ VrfShared Agent::shared() {
           .arpReviewedStatus = arpReviewedStatus(),
           .tableWalk = tableWalk(),
           .arpRefreshRateLimit = arpRefreshRateLimit(),
+          .cacheCapacitySm = cacheCapacitySm(),
           .reconcileSm = reconcileSm(),
           .attachedRouteManager = attachedRouteManager(),
           .attachedRouteIp6Manager = attachedRouteIp6Manager(),

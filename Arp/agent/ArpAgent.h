@@ -18,6 +18,7 @@
 #include "Arp/agent/ArpAgentSm.h"
 #include "Arp/agent/RedundancySm.h"
 #include "Arp/announce/GratuitousSm.h"
+#include "Arp/capacity/CliConfigSm.h"
 #include "Arp/kernel/ArpKernelIntfSm.h"
 #include "Arp/kernel/ArpTableSizeSm.h"
 #include "Arp/proxy/ProxyNdSm.h"
@@ -83,6 +84,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, aggOpIntfIdNhInputVrfDir)
   KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, ribInputVrfDir)
   KUV_CHILD(Root, root)
+  KUV_CHILD(CacheCapacity::CacheCapacitySm, cacheCapacitySm)
+  KUV_CHILD(CliConfigSm, cliConfigSm)
   KUV_CHILD(ArpGratuitousSm, arpGratuitousSm)
   KUV_CHILD(NdGratuitousSm, ndGratuitousSm)
   KUV_CHILD(VrfRootSm, vrfRootSm)

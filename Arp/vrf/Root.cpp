@@ -51,6 +51,9 @@ void VrfRoot::handleReadiness(U32 id, bool mirror) {
   mirror_ |= mirror;
   startFeature("netlink socket", [&] { netlinkSocket()->open(in.vrf.ns); });
   startFeature("monitored next hops", [&] { monitoredNexthopSmIs(monitoredNexthopInputs()); });
+  startFeature("cache capacity", [&] {
+    in.shared.cacheCapacitySm->handleVrfAdd(in.vrf.vrfId, {netlinkSocket(), devices(), mnhVrfStatus()});
+  });
 
   auto const fib = in.shared.fibReady->vrf(in.vrf.vrfName);
   if (!fib) return TRACE(8, "vrf {} not yet created", in.vrf.vrfName);
@@ -206,6 +209,7 @@ void VrfRoot::handleNamespaceGone() {
   TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", in.vrf.vrfName, in.vrf.ns);
   tryAgain_.timeMinIs(Kuv::never);
   proxiesDel();
+  in.shared.cacheCapacitySm->handleVrfDel(in.vrf.vrfId);
   netlinkSocket()->close();
 }
 
@@ -217,6 +221,7 @@ void VrfRoot::handleLeaving() {
 
 // Capacity, proxies, next hops, monitors.
 void VrfRoot::endFeatures() {
+  in.shared.cacheCapacitySm->handleVrfDel(in.vrf.vrfId);
   monitoredNexthopSmDel();
   arpReviewedEntriesSmDel();
   monitorMacSmDel();

@@ -4,6 +4,7 @@
 // agent itself (`callers`), so a VRF may end later than the agent's own parts.
 #pragma once
 
+#include "Arp/capacity/CacheCapacitySm.h"
 #include "Arp/hostroute/AttachedRouteManager.h"
 #include "Arp/input/InputRoot.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
@@ -50,6 +51,7 @@ struct VrfShared {
   Ptr<ArpReviewedStatus> arpReviewedStatus;
   Ptr<TableWalk> tableWalk;  // null on a standby supervisor, too
   Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
+  Ptr<CacheCapacity::CacheCapacitySm> cacheCapacitySm;
   Ptr<ReconcileSm> reconcileSm;
   Ptr<AttachedRouteManager> attachedRouteManager;
   Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;

@@ -153,9 +153,10 @@ TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
   auto const writer = fork();
   if (writer == 0) {
     ring = Brisktrace::initialize_handle("ring", {0, 4, 4});
+    Ring::tell(1, 0);
     close(ready[0]);
     close(ready[1]);
-    for (int i = 0;; ++i) Ring::tell(1, i);
+    for (int i = 1;; ++i) Ring::tell(1, i);
   }
   close(ready[1]);
   char nothing = 0;

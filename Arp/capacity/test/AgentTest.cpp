@@ -1,0 +1,70 @@
+// The whole agent on a switch: hosts beyond an interface's capacity.
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+
+struct LimitedPort : testing::Test {
+  LimitedPort() {
+    Kuv::logSinkIs([this](int, std::string_view line) { log.emplace_back(line); });
+    for (auto const* vrf : {"red", "blue"}) sw.vrfIs(vrf);
+    sw.port("red", "Ethernet1", "10.0.1.1/24");
+    sw.at<Config>("arp/config")->arpIntfConfigIs("Ethernet1")->arpCacheCapacityIs(ArpCacheCapacity{3});
+  }
+  ~LimitedPort() override {
+    Kuv::logSinkIs([](int, std::string_view) {});
+  }
+  void learn(VrfName const& vrf, int host) {
+    sw.learn(vrf, address(host), "Ethernet1", "02:00:00:00:00:0" + std::to_string(host));
+  }
+  static String address(int host) { return "10.0.1." + std::to_string(host); }
+  std::size_t counted() {
+    auto const status = sw.agent->mounts()->cacheCapacityStatus()->arpIntfStatus(IntfId("Ethernet1"));
+    return status ? status->cacheEntry().size() : 0;
+  }
+  bool inKernel(VrfName const& vrf, int host) { return sw.inKernel(vrf, address(host), "lladdr"); }
+  Switch sw;
+  Lines log;
+};
+
+TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
+  sw.start();
+  for (int host = 2; host <= 4; ++host) learn("red", host);
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  for (int again = 0; again < 2; ++again) {
+    learn("red", 5);
+    EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 5); }));
+  }
+  EXPECT_EQ(counted(), 3u);
+  ASSERT_EQ(log.size(), 1u) << testing::PrintToString(log);
+  EXPECT_NE(log[0].find("ARP_CACHE_CAPACITY_REACHED"), String::npos);
+
+  // The next agent counts anew, and says so.
+  sw.stop();
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  EXPECT_EQ(log.size(), 2u);
+}
+
+TEST_F(LimitedPort, TheLimitMovesWithThePort) {
+  sw.fibReadyIs("red", false);  // the VRF still waits for its routes
+  sw.start();
+  for (int host = 2; host <= 4; ++host) learn("red", host);
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  learn("red", 5);
+  EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 5); }));
+
+  sw.in("red").ip("link set Ethernet1 netns blue");
+  sw.in("blue").ip("address add 10.0.1.1/24 dev Ethernet1");
+  sw.in("blue").ip("link set Ethernet1 up");
+  ASSERT_TRUE(sw.comes([&] { return counted() == 0; }));
+  for (int host = 2; host <= 4; ++host) learn("blue", host);
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  learn("blue", 5);
+  EXPECT_TRUE(sw.comes([&] { return !inKernel("blue", 5); }));
+  sw.vrfDel("blue");
+  EXPECT_TRUE(sw.comes([&] { return counted() == 0; }));
+}
+
+}  // namespace
+}  // namespace Arp

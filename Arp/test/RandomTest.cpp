@@ -102,6 +102,10 @@ TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
     if (any(2)) sw.pass(0.01);
   }
   for (VrfName const vrf : {"blue", "red"}) sw.fibReadyIs(vrf, true);
+  auto const ids = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMap();
+  sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus")
+      ->routeLeakedToVrfIs({{VrfId(0), Prefix("10.0.0.0/24")}, ids->vrfNameToId("blue")});
+  sw.learn("blue", "10.0.0.2", port("blue"), "02:00:00:00:00:02");
   auto const now = atRest();
   EXPECT_EQ(routes.atRest(), routes.wanted()) << log;
   sw.stop();

@@ -40,8 +40,15 @@ struct OneVrf : Kuv::Entity {
   }
   void begin() {
     managerDel();
-    managerIs({{neighbors, added, removed, Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-                make<Vrf::VrfIdMap::Status>(), reviewed, make<Routing::ConnectedRouteLeakStatus>(), rows},
+    managerIs({{neighbors,
+                added,
+                removed,
+                Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+                make<Vrf::VrfIdMap::Status>(),
+                reviewed,
+                make<Routing::ConnectedRouteLeakStatus>(),
+                rows,
+                {}},
                ipStatus});
     manager()->vrfTrieSetIs(1, trie);
   }

@@ -144,7 +144,8 @@ void Agent::initAttachedRouteSm() {
                              .vrfIdMap = m.vrfIdMap(),
                              .arpReviewedStatus = arpReviewedStatus(),
                              .connRouteLeakStatus = m.connectedRouteLeakStatus(),
-                             .attachRouteStatus = m.attachedRouteStatus()};
+                             .attachRouteStatus = m.attachedRouteStatus(),
+                             .shmemEm = getShmemEntityManager()};
   attachedRouteManagerIs({common, m.ipStatus()});
   common.attachedHostAddDispatcher = attHostV6AddDispatcher();
   common.attachedHostDelDispatcher = attHostV6DelDispatcher();

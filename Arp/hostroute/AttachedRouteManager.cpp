@@ -19,6 +19,7 @@ AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, A
   watch(this, &AttachedRouteManagerBase::vrfTrieSetChanged, &AttachedRouteManagerBase::handleVrfTrie);
   watch(reviewRltvTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::handleRltv);
   watch(reconcileTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::reconcileAttachedRoutes);
+  watch(common.shmemEm, &KuvSharedMem::EntityManager::writeAgain, &AttachedRouteManagerBase::writeAgain);
   watch(this, &AttachedRouteManagerBase::reviewForceYieldInTestChanged, [this] {
     for (auto const& task : {reviewRltvTask(), reconcileTask()}) task->taskForceYieldInTestIs(reviewForceYieldInTest());
   });

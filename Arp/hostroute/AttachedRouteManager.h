@@ -19,6 +19,7 @@
 #include "Arp/manager/Family.h"
 #include "Arp/view/PrefixAddrSet.h"
 #include "Kovkit/Task.h"
+#include "Quarm/SharedMem.h"
 
 namespace Arp {
 
@@ -30,6 +31,7 @@ struct AttachedRouteInputs {
   Ptr<ArpReviewedStatus const> arpReviewedStatus;
   Ptr<Routing::ConnectedRouteLeakStatus const> connRouteLeakStatus;
   Ptr<Routing::AttachedRouteStatus> attachRouteStatus;
+  Ptr<KuvSharedMem::EntityManager const> shmemEm;  // says when refused rows are taken again; may be null
   bool operator==(AttachedRouteInputs const&) const = default;
 };
 
@@ -57,6 +59,7 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
 
   // ---- RouteReconcile.cpp
   void reconcileAttachedRoutes();
+  void writeAgain();  // what the table has refused, or lost
   KUV_CHILD(Kovkit::Task, reconcileTask)
 
   KUV_ATTRIBUTE(bool, reviewForceYieldInTest)

@@ -26,6 +26,7 @@ class RouteFiling : public Kuv::Entity {
   IpGenPrefix prefixOf(Key const& key) const;  // the default value: not filed
   // A VRF's routes below the prefix whose addresses `within` contains.
   std::vector<Key> routes(Vrf::VrfIdMap::VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within) const;
+  std::vector<std::pair<Key, IpGenPrefix>> all() const { return {attRouteToPrefix_.begin(), attRouteToPrefix_.end()}; }
 
  private:
   KUV_CHILDREN(IpGenPrefix, AttachedRoutesPerPrefix, attRoutesPerPrefix)

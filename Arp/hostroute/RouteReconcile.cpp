@@ -59,6 +59,15 @@ std::set<VrfId> AttachedRouteManagerBase::reviewedVrfs() const {
   return reviewed;
 }
 
+void AttachedRouteManagerBase::writeAgain() {
+  for (auto const& [key, prefix] : filing()->all()) {
+    if (rows().has(key)) continue;
+    auto const& [vrfId, addr, intfId] = key;
+    neighborHas(vrfId, prefix, addr, intfId) ? handleAttachedRouteAdd({vrfId, prefix, addr, intfId})
+                                             : processLeakedEntryAdd(key);
+  }
+}
+
 // The neighbours of a VRF without a trie cannot be found, whatever is known of them.
 bool AttachedRouteManagerBase::isReviewed(VrfId vrfId) const {
   auto const vrf = common.arpReviewedStatus->vrf(vrfId);

@@ -185,9 +185,16 @@ struct World {
   }
   void start() {
     owner->managerDel();
-    owner->managerIs(
-        {{sets, added, removed, Kovkit::TaskSchedulerRoot::findOrCreateScheduler(), vrfIdMap, reviewed, leaks, rows},
-         ipStatus});
+    owner->managerIs({{sets,
+                       added,
+                       removed,
+                       Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+                       vrfIdMap,
+                       reviewed,
+                       leaks,
+                       rows,
+                       {}},
+                      ipStatus});
     owner->manager()->reviewForceYieldInTestIs(true);
     owner->manager()->reconcileTask()->scheduleTask();
     for (auto& vrf : vrfs) {
@@ -296,6 +303,12 @@ TEST_P(Random, HostRoutesAreWhatNeighborsRoutesLeaksAndSettingsSay) {
     ASSERT_EQ(world.shown(), world.wanted()) << "round " << round << " after " << testing::PrintToString(world.done);
     ASSERT_EQ(world.missed, Lines()) << "round " << round << " after " << testing::PrintToString(world.done);
     world.done.clear();
+
+    world.rows->attachedRouteDelAll();
+    world.owner->manager()->writeAgain();
+    world.rest();
+    ASSERT_EQ(world.shown(), world.wanted()) << "round " << round << ", when the table had lost its rows";
+    world.missed.clear();
   }
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0u, 100u));

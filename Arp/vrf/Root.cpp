@@ -114,6 +114,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
                     .neighborDel = neighborDel()});
   });
   initArpManager(id);
+  startFeature("proxies", [&] { proxiesIs({in.vrf, id, connTrie()->trie(), in.shared}); });
   if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
   arpReviewedEntriesSmIs({.vrf = this,
                           .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),
@@ -147,7 +148,6 @@ void VrfRoot::initArpManager(U32 id) {
       arpIp6StatusManagerIs(std::move(inputs));
     });
   }
-  startFeature("proxies", [&] { proxiesIs({in.vrf, id, connTrie()->trie(), in.shared}); });
 }
 
 template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusManagerInputs(U32 id) {
@@ -222,6 +222,7 @@ void VrfRoot::handleLeaving() {
 // Capacity, proxies, next hops, monitors.
 void VrfRoot::endFeatures() {
   in.shared.cacheCapacitySm->handleVrfDel(in.vrf.vrfId);
+  proxiesDel();
   monitoredNexthopSmDel();
   arpReviewedEntriesSmDel();
   monitorMacSmDel();
@@ -231,7 +232,6 @@ void VrfRoot::endFeatures() {
 void VrfRoot::handleDestruction() {
   TRACE(8, "cleaning up root for vrf {}", in.vrf.vrfName);
   endFeatures();
-  proxiesDel();
   endManagers();
   in.shared.vrfMasksForVirtualIp->release(in.vrf.vrfName);
   in.shared.connTrieReadyStatus->triesPerVrfDel(in.vrf.vrfName);

@@ -96,7 +96,9 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
   }
   inputRootIs(input);
   arpTableSizeSmIs({m.arpHardwareStatus(), arpTableSizeConst, m.allVrfStatusLocal(), m.kniNsIdMap()});
-  redundancySmIs({redundancyStatus(), agentRunMode()});
+  auto const redundancy = agentConfig()->redundancy();
+  redundancySmIs({redundancyStatus(), agentRunMode(), m.fileReplicationStatus(), standbyFileConfig(),
+                  redundancy.cacheFileLocation, redundancy.cacheFileName});
   auto const running = arpAgentSm();
   arpAgentSmIs({.agent = this,
                 .agentRunMode = agentRunMode(),
@@ -158,6 +160,7 @@ void Agent::initAttachedRouteSm() {
 
 void Agent::buildStandby() {
   TRACE(3, "handling 'standby' redundancy mode in SSO");
+  arpFileConfigSmIs({standbyFileConfig(), standbyFileStatus(), cacheInputs(true)});
   arpCommonDataSmIs({shared()});
   arpKernelIntfSmIs({.procSetting = StandbyProcSetting(),
                      .arpCommonData = arpCommonData(),
@@ -194,14 +197,16 @@ void Agent::buildActive() {
                      m.bridgingConfig()});
   ndGratuitousSmIs({m.ip6Status(), allVrfDir(), Kuv::activityManager().clock(), m.allEthIntfStatus(),
                     m.ip6ArpIntfToMac(), m.bridgingConfig()});
+  buildCacheFiles();
 
-  doBootStage();
+  buildStages();
   initNexthopInputs();
   vrfRootSmIs({all})->defaultVrfRootIs(root());
   fibReady()->vrfIs("default")->readyIs(fibReadyStatus()->vrfHas("default"));
   root()->handleReadiness(0, true);
   cliConfigSmIs({m.arpConfig(), m.cliStatus()});
   standbyModeIs(false);
+  shutdownStagesHelper()->waitForStage("NetworkAgentShutdown");
 }
 
 void Agent::initNexthopInputs() {
@@ -218,15 +223,70 @@ void Agent::initNexthopInputs() {
                                  .ipConfig = m.ipConfig()});
 }
 
-void Agent::doBootStage() {
+// How the switch starts, and what it waits for when it starts and stops.
+void Agent::buildStages() {
   auto const& m = *mounts();
-  auto const stages = bootStagesHelperIs({.stageClass = "bootStageClass",
-                                          .progress = m.zduBootProgress(),
-                                          .config = m.zduBootAgentConfig(),
-                                          .agent = this});
-  stages->setInstanceCompletionStatusDir(m.zduBootCompletionStatus());
-  stages->agentStatusIs(m.zduBootAgentStatus());
-  stages->waitForStage("NetworkAgent");
+  zduCompletionDetectorIs({m.zduStatus(), m.zduBootCompletionStatus(), redundancyStatus()});
+  startupModeConfigIs({false, zduCompletionDetector()->isHitlessReloadInProgress()});
+  startupModeSmIs({agentName(), startupModeConfig(), startupModeStatusIs()});
+  TRACE(1, "startup mode is {}", startupModeStatus()->startupMode());
+
+  auto const boot = bootStagesHelperIs({.stageClass = "bootStageClass",
+                                        .progress = m.zduBootProgress(),
+                                        .config = m.zduBootAgentConfig(),
+                                        .agent = this});
+  boot->setInstanceCompletionStatusDir(m.zduBootCompletionStatus());
+  boot->agentStatusIs(m.zduBootAgentStatus());
+  auto const shutdown = shutdownStagesHelperIs({.stageClass = "shutdownStageClass",
+                                                .progress = m.zduShutdownProgress(),
+                                                .config = m.zduShutdownAgentConfig(),
+                                                .agent = this});
+  shutdown->setInstanceCompletionStatusDir(m.zduShutdownCompletionStatus());
+  shutdown->agentStatusIs(m.zduShutdownAgentStatus());
+  arpZduSmIs({.allVrfStatusLocal = m.allVrfStatusLocal(),
+              .ipStatus = m.ipStatus(),
+              .ip6Status = m.ip6Status(),
+              .intfStatusAll = m.intfStatusAll(),
+              .arpQuarm = m.arpQuarm(),
+              .arpCommonData = arpCommonData(),
+              .bootStagesHelper = boot,
+              .shutdownStagesHelper = shutdown,
+              .arpFileInputConfig = m.arpFileInputConfigLocal(),
+              .arpFileStatus = m.activeFileStatus(),
+              .clock = Kuv::activityManager().clock(),
+              .zduCompletionDetector = zduCompletionDetector()});
+  boot->waitForStage("NetworkAgent");
+  if (startupModeStatus()->startupMode() != ::Agent::hitlessReload_) return;
+  boot->waitForStage("ArpStatusUpdate");
+  startupModeConfig()->startupCompleteIs(true);
+}
+
+void Agent::buildCacheFiles() {
+  auto const& m = *mounts();
+  arpFileInputSelectorSmIs({m.arpFileInputConfig(), m.arpFileInputConfigLocal(), m.activeFileConfig()});
+  arpFileConfigSmIs({m.activeFileConfig(), m.activeFileStatus(), cacheInputs(false)});
+  auto const redundancy = agentConfig()->redundancy();
+  arpPersistSmIs({.arpFileConfig = m.arpFileInputConfigLocal(),
+                  .clock = Kuv::activityManager().clock(),
+                  .standbyMode = standbyMode(),
+                  .cacheFileName = redundancy.cacheFileName,
+                  .legacyCacheFileName = redundancy.legacyCacheFileName,
+                  .loggerInterval = redundancy.loggerInterval,
+                  .arpConfig = m.arpConfig(),
+                  .arpHardwareStatus = m.arpHardwareStatus()});
+}
+
+CacheInputs Agent::cacheInputs(bool standby) {
+  auto const& m = *mounts();
+  return {.arpQuarm = m.arpQuarm(),
+          .vrfNameToIdMapWrapper = m.vrfNameToIdMapWrapper(),
+          .ipStatus = m.ipStatus(),
+          .ip6Status = m.ip6Status(),
+          .inputConfigLookupHelper = inputRoot()->configLookupHelper(),
+          .allVrfStatusLocal = m.allVrfStatusLocal(),
+          .arpCommonData = arpCommonData(),
+          .clock = Kuv::activityManager().clock(),
+          .standbyMode = standby};
 }
 
 void Agent::handleVrfReady(VrfName const& vrfName) {
@@ -281,7 +341,20 @@ VrfShared Agent::shared() {
 
 void Agent::doStage(String const& stageClass, String const& stage) {
   TRACE(8, "stageClass is {} stage is {}", stageClass, stage);
-  if (stageClass == "bootStageClass") bootStagesHelper()->doStageComplete(stage);
+  if (stageClass == "bootStageClass") doBootStage(stage);
+  if (stageClass == "shutdownStageClass") doShutdownStage(stage);
+}
+
+void Agent::doBootStage(String const& stage) {
+  bool const restores = startupModeStatus()->startupMode() == ::Agent::hitlessReload_ && stage == "ArpStatusUpdate";
+  if (!restores || !arpZduSm()) return bootStagesHelper()->doStageComplete(stage);
+  arpZduSm()->restoreZduArpEntries();
+  arpCommonData()->validateArpStateIs(true);
+}
+
+void Agent::doShutdownStage(String const& stage) {
+  if (!arpZduSm()) return shutdownStagesHelper()->doStageComplete(stage);
+  arpZduSm()->handleZduShutdown();
 }
 
 // The VRFs end first, while everything that they read is whole.
@@ -300,6 +373,9 @@ void Agent::doCleanup() {
   startupReadyStatusDel();
   redundancySmDel();
   neighborsPerPrefix()->vrfAddrSetDel(VrfId(0));
+  arpFileInputSelectorSmDel();
+  arpFileConfigSmDel();
+  arpZduSmDel();
   reconcileSmDel();
   attachedRouteManagerDel();
   attachedRouteIp6ManagerDel();

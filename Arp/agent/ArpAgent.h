@@ -18,6 +18,10 @@
 #include "Arp/agent/ArpAgentSm.h"
 #include "Arp/agent/RedundancySm.h"
 #include "Arp/announce/GratuitousSm.h"
+#include "Arp/cache/ArpPersistSm.h"
+#include "Arp/cache/ArpZduSm.h"
+#include "Arp/cache/ConfigSm.h"
+#include "Arp/cache/InputSelector.h"
 #include "Arp/capacity/CliConfigSm.h"
 #include "Arp/kernel/ArpKernelIntfSm.h"
 #include "Arp/kernel/ArpTableSizeSm.h"
@@ -48,7 +52,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   void handleArpAgentInitialized();
   void initAttachedRouteSm();
   void initNexthopInputs();
-  void doBootStage();
+  void doBootStage(String const& stage);
+  void doShutdownStage(String const& stage);
   void doStartFibReadyDependentSms() { root()->doStartFibReadyDependentSms(0); }
   void initArpManager() { root()->initArpManager(0); }
   void initArpStandbyManager() { root()->initArpStandbyManager(0); }
@@ -93,6 +98,9 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(ArpKernel::ArpKernelIntfSm, arpKernelIntfSm)
   KUV_CHILD(File::Config, standbyFileConfig)
   KUV_CHILD(File::Status, standbyFileStatus)
+  KUV_CHILD(File::ConfigSm, arpFileConfigSm)
+  KUV_CHILD(File::InputSelector, arpFileInputSelectorSm)
+  KUV_CHILD(ArpLogger::ArpPersistSm, arpPersistSm)
   KUV_CHILD(ArpCommonData::ArpCommonDataSm, arpCommonDataSm)
   KUV_CHILD(CommonData, arpCommonData)
   KUV_CHILD(RedundancySm, redundancySm)
@@ -106,7 +114,13 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(VrfMasksForVirtualIp, vrfMasksForVirtualIp)
   KUV_CHILD(MasksForVirtualIpSm, masksForVirtualIpSm)
   KUV_CHILD(ProxyNdStatusSm, proxyNdStatusSm)
+  KUV_CHILD(Stage::ZduCompletionDetector, zduCompletionDetector)
+  KUV_CHILD(::Agent::StartupModeConfig, startupModeConfig)
+  KUV_CHILD(::Agent::StartupModeStatus, startupModeStatus)
+  KUV_CHILD(::Agent::StartupModeSm, startupModeSm)
   KUV_CHILD(AgentBase::StagesHelper, bootStagesHelper)
+  KUV_CHILD(AgentBase::StagesHelper, shutdownStagesHelper)
+  KUV_CHILD(ArpZdu::ArpZduSm, arpZduSm)
   KUV_CHILD(Kovkit::TimerWheel, timerWheel)
   KUV_CHILD(AttachedRouteManager, attachedRouteManager)
   KUV_CHILD(AttachedRouteIp6Manager, attachedRouteIp6Manager)
@@ -121,6 +135,9 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   void doMount();
   void buildStandby();
   void buildActive();
+  void buildCacheFiles();
+  void buildStages();
+  CacheInputs cacheInputs(bool standby);
   VrfShared shared();
 
   Kuv::Alarm mountAgain_;  // something was missing

@@ -5,10 +5,14 @@
 //   agent
 //                               has served the switch, but a role that is learned late counts
 //
+// On a standby the platform copies the active supervisor's neighbour cache file over; a machine of its own has each
+// copy restored.
+//
 // The machine is handed new inputs while it lives, so that the run mode of a running agent stands; only the machine's
 // end makes the mode unknown again.
 #pragma once
 
+#include "Arp/cache/ArpSsoFileRestoreSm.h"
 #include "Arp/view/AgentRunMode.h"
 #include "Kuv/StateMachine.h"
 #include "Stage/Entities.h"
@@ -20,16 +24,23 @@ class RedundancySm : public Kuv::StateMachine {
   struct Inputs {
     Kuv::Ptr<Redundancy::RedundancyStatus const> redundancyStatus;
     Kuv::Ptr<AgentRunMode> agentRunMode;
+    Kuv::Ptr<FileReplication::Status const> fileReplicationStatus;
+    Kuv::Ptr<File::Config> arpFileConfig;  // the standby's
+    Kuv::String cacheFileLocation, cacheFileName;
     bool operator==(Inputs const&) const = default;
   } in;
   explicit RedundancySm(Inputs inputs);
   void inputsIs(Inputs inputs);
   void handleRedundancyMode();
+  void handleArpReplication();
+  KUV_CHILD(ArpSsoSync::ArpSsoFileRestoreSm, arpSsoFileRestoreSm)
 
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"RedundancySm"};
   void handleDestruction() override;
   void follow();
+  void handleRequester(Kuv::String const& name, Kuv::Ptr<FileReplication::RequesterStatus> const& old);
+  void runModeIs();
 };
 
 }  // namespace Arp

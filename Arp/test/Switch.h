@@ -60,15 +60,7 @@ struct Host {
 struct Switch {
   Switch() {
     Kuv::activityManager().clock()->nowIs(1000);
-    services.sharedMemory->clear();
-    table = mounted<Table::Status>("arp/status");
-    vrfIds = mounted<Vrf::VrfIdMap::Status>("vrf/vrfIdMapStatus");
-    watches.push_back(table->arpEntryChanged().watch([this](Table::ArpKey const& key) {
-      if (!table->arpEntryHas(key)) left.push_back(name(key));
-    }));
-    watches.push_back(table->neighborEntryChanged().watch([this](Table::ArpKey const& key) {
-      if (!table->neighborEntryHas(key)) left.push_back(name(key));
-    }));
+    openTables();
     EventMon_Arp::outputIs([this](std::string_view line) { records.emplace_back(line); });
     namespaceIs("hosts");
     vrfIs("default");
@@ -93,6 +85,25 @@ struct Switch {
   void stop() {
     agent = nullptr;
     runner = nullptr;
+  }
+  // The whole switch: its ports and hosts are there again, with VRFs; neighbours, tables and configuration are not.
+  void reboot() {
+    stop();
+    mirror = nullptr;
+    watches.clear();
+    table = nullptr;
+    vrfIds = nullptr;
+    std::vector<VrfName> names;
+    for (auto const& [name, vrf] : vrfs()->vrf()) names.push_back(name);
+    for (auto const& [name, ns] : namespaces) {
+      ns->ip("neigh flush all");
+      ns->ip("neigh flush all nud permanent");
+    }
+    services = AgentBase::Services::current() = {};
+    services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
+    openTables();
+    for (auto const& name : names) vrfIs(name);
+    mirror = Pelmo::make<KernelMirror>(services);
   }
   void supervisor(U32 protocol, U8 mode) {
     auto const status = at<Redundancy::RedundancyStatus>("redundancy/status");
@@ -172,6 +183,17 @@ struct Switch {
     return in(vrf).ip("neigh show " + addr).find(text) != String::npos;
   }
 
+  void openTables() {
+    services.sharedMemory->clear();
+    table = mounted<Table::Status>("arp/status");
+    vrfIds = mounted<Vrf::VrfIdMap::Status>("vrf/vrfIdMapStatus");
+    watches.push_back(table->arpEntryChanged().watch([this](Table::ArpKey const& key) {
+      if (!table->arpEntryHas(key)) left.push_back(name(key));
+    }));
+    watches.push_back(table->neighborEntryChanged().watch([this](Table::ArpKey const& key) {
+      if (!table->neighborEntryHas(key)) left.push_back(name(key));
+    }));
+  }
   template <class T> Ptr<T> at(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
   Ptr<Ip::AllVrfStatusLocal> vrfs() { return at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)); }
   template <class T> Ptr<T> mounted(String const& path) {  // a table, writable
@@ -184,7 +206,7 @@ struct Switch {
 
   // The agent would announce each port when it starts: hosts hear only what a test asks for.
   std::optional<ToggleOverride> quiet{std::in_place, "ArpGratuitousNeighborResolution", false};
-  AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
+  AgentBase::Services services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
   std::map<VrfName, std::unique_ptr<Net::Namespace>> namespaces;
   std::list<Host> hosts;
   Ptr<Table::Status> table;

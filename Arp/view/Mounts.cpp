@@ -80,7 +80,7 @@ constexpr Mount database[] = {
     cell<&M::zduBootAgentConfig_>("stageInput/boot/Arp"),
     cell<&M::zduBootAgentStatus_>("stageAgentStatus/boot/Arp"),
     cell<&M::zduBootProgress_>("stage/boot/progress"),
-    {"arp/file/input/config/zdu"},
+    at<&M::arpFileInputConfigLocal_>("arp/file/input/config/zdu"),
     cell<&M::zduBootCompletionStatus_>("stage/boot/completionstatus"),
     cell<&M::routingFibReady_>("routing/fibReady"),
     cell<&M::zduStartupStatus_>("agent/startupStatus/Arp"),

@@ -46,6 +46,7 @@ class Mounts : public Kuv::Entity {
   KUV_ATTRIBUTE(Ptr<Ip::AllVrfStatusLocal const>, allVrfStatusLocal)
   KUV_ATTRIBUTE(Ptr<Config const>, arpConfig)
   KUV_ATTRIBUTE(Ptr<Kuv::Dir>, arpFileInputConfig)
+  KUV_ATTRIBUTE(Ptr<File::Input::Config>, arpFileInputConfigLocal)  // the agent's own, in that directory
   KUV_ATTRIBUTE(Ptr<Hardware::Status const>, arpHardwareStatus)
   KUV_ATTRIBUTE(Ptr<Kuv::Dir>, arpInputConfig)
   KUV_ATTRIBUTE(Ptr<Kuv::Dir>, arpInputConfigLocal)

@@ -1,0 +1,56 @@
+// Puts the neighbours of a cache file back into the kernel.
+//
+// A run begins whenever the request's count differs from the status's, in place of one that is still going on:
+//
+//   reading     the file, in slices
+//   restoring   a pass through the neighbours that wait, each second: who can be added now, is. The others wait for
+//               their interface, its address, VRF or device, or for a kernel that takes them
+//   verifying   all are handled; the neighbour table must come to hold as many as were read. Then the run is told as
+//               restored, and sleeps
+//   over        the request's time and five seconds have gone by. What was left makes it fail; and the neighbours that
+//               were put back are refreshed, since nobody has heard of them since they were saved. After a hitless
+//               reload that is done when the whole reload is over
+//
+// The kernel tells of what was added, and the managers take it into the table like any other neighbour. Those that the
+// table or the configuration has already are left alone, except on a standby, whose table follows its kernel.
+#pragma once
+
+#include "Arp/cache/CacheInputs.h"
+#include "Kovkit/Run.h"
+#include "Model/ArpFile.h"
+
+namespace ArpRestore {
+using namespace Model;
+inline constinit Pelmo::TraceScope const traceScope{"ArpRestore"};
+
+class ArpFileRestoreSm : public Kuv::StateMachine {
+ public:
+  struct Inputs : Arp::CacheInputs {
+    Ptr<Arp::File::Entry const> arpFileConfig;
+    Ptr<Arp::File::Status> arpFileStatus;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit ArpFileRestoreSm(Inputs inputs);
+  ~ArpFileRestoreSm() override;
+
+ private:
+  struct Restore;  // a run
+  struct Target;   // an interface, as it is now
+
+  void restoreArpEntries();
+  void handleRun();
+  bool parseInputFile();
+  bool restorePass();
+  bool isDone(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;
+  bool isArpEntryInQuarm(Target const& target, IpGenAddr const& addr) const;
+  bool isArpEntryStatic(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;
+  void targetIs(Target& target, IntfId intfId);
+  Pelmo::Descriptor netlinkSocket(VrfName const& vrfName) const;
+  void verifyQuarmArpStatus();
+  void handleEnd();
+
+  std::unique_ptr<Restore> restore_;
+  Kovkit::Run next_;
+};
+
+}  // namespace ArpRestore

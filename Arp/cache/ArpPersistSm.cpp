@@ -1,0 +1,120 @@
+#include "Arp/cache/ArpPersistSm.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstring>
+
+#include "Arp/cache/ArpFileLoggerSm.h"
+
+namespace ArpLogger {
+using Arp::File::Mode;
+
+namespace {
+String recoverNameOf(String const& fileName) { return fileName + "_recover"; }
+}  // namespace
+
+ArpPersistSm::ArpPersistSm(Inputs inputs)
+    : in(std::move(inputs)), recoverFileName_(recoverNameOf(in.cacheFileName)), nextWrite_(in.clock) {
+  using Arp::Config, Arp::Hardware::Status;
+  for (auto const changed : {&Config::ip4PersistEnabledChanged, &Config::ip6PersistEnabledChanged,
+                             &Config::legacyIp4PersistEnabledChanged, &Config::legacyIp6PersistEnabledChanged})
+    watch(in.arpConfig, changed, &ArpPersistSm::cleanupArpRestore);
+  for (auto const changed : {&Status::arpTableSizeChanged, &Status::ip6NeighborTableSizeChanged})
+    watch(in.arpHardwareStatus, changed, &ArpPersistSm::handleArpPersistancy);
+  watch(&nextWrite_, &Kuv::Alarm::due, &ArpPersistSm::handleClock);
+  handleArpPersistancy();
+}
+
+bool ArpPersistSm::anyPersistEnabled() const {
+  return legacyIp4PersistEnabled() || legacyIp6PersistEnabled() || ip4PersistEnabled() || ip6PersistEnabled();
+}
+
+void ArpPersistSm::handleArpPersistancy() {
+  if (arpRestoreComplete_) return TRACE(3, "arp restore/logging already completed");
+  auto const legacyRecover = recoverNameOf(in.legacyCacheFileName);
+  if (in.arpFileConfig->fileEntryHas(legacyRecover)) recoverFileName_ = legacyRecover;
+  bool restores = in.arpFileConfig->fileEntryHas(recoverFileName_);
+  bool const writes = in.arpFileConfig->fileEntryHas(in.cacheFileName);
+  if (restores || writes) {
+    TRACE(3, "arp entries were already restored");
+  } else if (!anyPersistEnabled()) {
+    TRACE(3, "arp persistancy is disabled");
+  } else if (in.standbyMode) {
+    TRACE(1, "switch is becoming active from standby, no need to restore");
+  } else if (!hardwareIsKnown()) {
+    return;
+  } else {
+    restores = handleArpRestore();
+  }
+  arpRestoreComplete_ = true;
+  nextWrite_.timeMinIs(restores && !writes ? Kuv::System::currentTime() + in.loggerInterval : 0);
+  cleanupArpRestore();
+}
+
+bool ArpPersistSm::hardwareIsKnown() const {
+  auto const arp = in.arpHardwareStatus->arpTableSize(), neighbor = in.arpHardwareStatus->ip6NeighborTableSize();
+  if (arp && neighbor) return true;
+  TRACE(3, "arp table size {} or neighbor table size {} not set in hardware", arp, neighbor);
+  return false;
+}
+
+// True: there is something to restore, and it has been asked for. The older method saved no MACs.
+bool ArpPersistSm::handleArpRestore() {
+  bool const legacy = !ip4PersistEnabled() && !ip6PersistEnabled();
+  bool saved = saveNeighborCacheFile(in.cacheFileName);
+  if (!saved && legacy) {
+    TRACE(1, "falling back to legacy arp cache restore method using file {}", in.legacyCacheFileName);
+    recoverFileName_ = recoverNameOf(in.legacyCacheFileName);
+    saved = saveNeighborCacheFile(in.legacyCacheFileName);
+  }
+  if (!saved) {
+    TRACE(3, "error saving neighbor cache file {} logged from previous host", recoverFileName_);
+    return false;
+  }
+  TRACE(1, "restoring arp entries from file {} with mode {}", recoverFileName_, restoreMode());
+  Kuv::Seconds const time = legacy ? Kuv::never : in.arpConfig->restoreTimeout();
+  auto const entry = in.arpFileConfig->fileEntryIs(recoverFileName_, restoreMode(), time);
+  entry->skipMacIs(legacy);
+  entry->opCountInc();
+  return true;
+}
+
+// True: the previous boot's neighbours are in the "_recover" file.
+bool ArpPersistSm::saveNeighborCacheFile(String const& fileName) const {
+  auto const recover = recoverNameOf(fileName);
+  struct stat found {};
+  if (::stat(fileName.c_str(), &found) != 0) {
+    TRACE(1, "no neighbor cache file {} from previous boot : {}, {}", fileName, errno, strerror(errno));
+    return errno == ENOENT && ::stat(recover.c_str(), &found) == 0;
+  }
+  if (::rename(fileName.c_str(), recover.c_str()) != 0) {
+    TRACE(1, "can't rename neighbor cache file {} from previous boot : {}, {} ", fileName, errno, strerror(errno));
+    return false;
+  }
+  TRACE(1, "saved neighbor cache file {} from previous boot", recover);
+  return true;
+}
+
+Mode ArpPersistSm::restoreMode() const {
+  if (ip4PersistEnabled() && ip6PersistEnabled()) return Mode::fileRestore;
+  if (legacyIp4PersistEnabled()) return legacyIp6PersistEnabled() ? Mode::fileRestore : Mode::fileRestoreArp;
+  return ip4PersistEnabled() ? Mode::fileRestoreArp : Mode::fileRestoreNeighbor;
+}
+
+void ArpPersistSm::handleClock() {
+  auto const entry = in.arpFileConfig->fileEntryIs(in.cacheFileName, Mode::fileLog, 0);
+  entry->skipMacIs(false);
+  entry->opCountInc();
+  nextWrite_.timeMinIs(Kuv::System::currentTime() + in.loggerInterval);
+}
+
+// Persistence is off: the previous boot's neighbours are not wanted any more.
+void ArpPersistSm::cleanupArpRestore() {
+  if (anyPersistEnabled()) return;
+  in.arpFileConfig->fileEntryDel(recoverFileName_);
+  if (::unlink(recoverFileName_.c_str()) != 0)
+    TRACE(1, "can't delete cache file {} : {}, {}", recoverFileName_, errno, strerror(errno));
+}
+
+}  // namespace ArpLogger

@@ -1,0 +1,67 @@
+#include "Arp/cache/CacheFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "Arp/cache/ArpFileRestoreSm.h"
+#include "Pelmo/Descriptor.h"
+
+namespace ArpRestore {
+
+namespace {
+std::FILE* openRegular(String const& path) {
+  Pelmo::Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  struct stat found {};
+  if (!file || ::fstat(file.get(), &found) != 0) throw Kuv::Errno(errno, "open");
+  if (!S_ISREG(found.st_mode)) throw Kuv::Errno(EINVAL, "no regular file");
+  auto* const stream = ::fdopen(file.get(), "r");
+  if (!stream) throw Kuv::Errno(errno, "fdopen");
+  file.release();
+  return stream;
+}
+
+// The next word, which blanks end.
+std::string_view word(std::string_view& rest) {
+  rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+  auto const found = rest.substr(0, rest.find(' '));
+  rest.remove_prefix(found.size());
+  return found;
+}
+}  // namespace
+
+CacheFile::CacheFile(String const& path) : file_(openRegular(path), &std::fclose) {}
+
+CacheFile::Line CacheFile::read(Neighbor& neighbor) {
+  char buffer[128];
+  if (!std::fgets(buffer, sizeof buffer, file_.get())) return Line::end;
+  if (Kuv::System::currentTime() >= deadline_) {
+    TRACE(2, "Parsing file is taking more time than expected. Exiting.");
+    return Line::end;
+  }
+  std::string_view rest(buffer);
+  if (rest.ends_with('\n')) rest.remove_suffix(1);
+  if (rest.starts_with('#')) return Line::other;
+  auto const intf = word(rest);
+  if (intf == "Version" && !rest.empty()) {
+    auto const version = rest.substr(1);
+    if (version == "3.0" || version == "2.0") return Line::other;
+    TRACE(1, "File version mismatch detected. Expected {}, got {}. Skipping restore.", "3.0", version);
+    return Line::end;
+  }
+  auto const addr = word(rest), mac = word(rest);
+  if (addr.empty()) {
+    TRACE(1, "Failed to parse line. Exiting.");
+    return Line::end;
+  }
+  auto const intfId = IntfId::fromText(intf);
+  auto const address = IpGenAddr::fromText(addr);
+  if (!intfId || !address) {
+    TRACE(1, "Skipping {}, {}: no interface or no address", intf, addr);
+    return Line::other;
+  }
+  neighbor = {*intfId, *address, EthAddr(mac)};
+  TRACE(2, "Entry: {}, {}, {}", intf, addr, neighbor.mac);
+  return Line::neighbor;
+}
+
+}  // namespace ArpRestore

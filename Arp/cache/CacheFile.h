@@ -1,0 +1,36 @@
+// Reads a neighbour cache file, one line at a time:
+//
+//   Version 3.0
+//   Ethernet1 10.0.1.2 02:00:00:00:00:09
+//   # a comment; the MAC may be missing
+//
+// The file's name comes from other agents, and anything may stand in it. So only a regular file is opened, never
+// through a link, and a line has a fixed size: what is longer goes on as the next line. The reading ends with the file,
+// at a line that cannot be understood, at another version, or after 30 seconds; what was read until then counts.
+#pragma once
+
+#include <cstdio>
+#include <memory>
+
+#include "Kovnet/Types.h"
+#include "Kuv/Loop.h"
+
+namespace ArpRestore {
+
+class CacheFile {
+ public:
+  explicit CacheFile(Pelmo::String const& path);  // throws Kuv::Errno
+  struct Neighbor {
+    Kovnet::IntfId intfId;
+    Kovnet::IpGenAddr addr;
+    Kovnet::EthAddr mac;  // may be absent
+  };
+  enum class Line { neighbor, other, end };
+  Line read(Neighbor& neighbor);
+
+ private:
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> const file_;
+  Kuv::Seconds const deadline_ = Kuv::System::currentTime() + 30;
+};
+
+}  // namespace ArpRestore

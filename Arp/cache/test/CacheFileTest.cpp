@@ -1,0 +1,80 @@
+// What is read from a cache file, whatever stands in it or in its place.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "Arp/cache/CacheFile.h"
+
+namespace ArpRestore {
+namespace {
+using Pelmo::String;
+
+String const path = "/tmp/cache-file";
+
+String contentOf(String const& text) {  // "Ethernet1 10.0.1.2 02:00:00:00:00:09; ..."
+  std::ofstream(path, std::ios::binary) << text;
+  CacheFile file(path);
+  CacheFile::Neighbor neighbor;
+  String found;
+  for (auto line = file.read(neighbor); line != CacheFile::Line::end; line = file.read(neighbor)) {
+    if (line == CacheFile::Line::neighbor)
+      found += Kuv::text(neighbor.intfId) + " " + Kuv::text(neighbor.addr) + " " + Kuv::text(neighbor.mac) + ";";
+  }
+  return found;
+}
+
+TEST(CacheFile, TakesWhatIsANeighborAndEndsAtWhatCannotBeUnderstood) {
+  String const none = "00:00:00:00:00:00", mac = "02:00:00:00:00:09", last = "\nEthernet9 10.0.9.9";
+  String const nine = "Ethernet9 10.0.9.9 " + none + ";", two = "Ethernet1 10.0.1.2 ";
+  struct Case {
+    String text, found;
+  };
+  for (auto const& [text, found] : std::vector<Case>{
+           {"", ""},
+           {"Version 3.0\n# nobody\n" + two + mac, two + mac + ";"},
+           {"Version 2.0" + last, nine},
+           {"  Ethernet1   10.0.1.2   " + mac + " and more" + last, two + mac + ";" + nine},
+           {"Ethernet1 2001:db8::2" + last, "Ethernet1 2001:db8::2 " + none + ";" + nine},
+           {two + "nonsense" + last, two + none + ";" + nine},
+           {"Nothing1 10.0.1.2" + last, nine},
+           {"Ethernet1 10.0.1.300" + last, nine},
+           {two + mac + "\nVersion 1.0" + last, two + mac + ";"},
+           {"Version 3.0 " + last, ""},
+           {"Version" + last, ""},
+           {"\n" + last, ""},
+           {" # no comment" + last, nine},
+           {"Ethernet1\t10.0.1.2" + last, ""},
+           {two + mac + String(126 - two.size() - mac.size(), ' ') + last, two + mac + ";" + nine},
+           {two + mac + String(127 - two.size() - mac.size(), ' ') + last, two + mac + ";"},
+           {String("\0", 1) + two + last, ""},
+       }) {
+    EXPECT_EQ(contentOf(text), found) << text;
+  }
+}
+
+TEST(CacheFile, SurvivesAnything) {
+  String whole = "Version 3.0\n";
+  for (int i = 0; i < 20; ++i) whole += "Ethernet1 10.0.1." + std::to_string(i) + " 02:00:00:00:00:09\n";
+  for (std::size_t size = 0; size < whole.size(); ++size) contentOf(whole.substr(0, size));
+  std::mt19937 random(7);
+  for (int round = 0; round < 500; ++round) {
+    auto text = whole;
+    for (int i = 0; i < 5; ++i) text[random() % text.size()] = static_cast<char>(random());
+    contentOf(text);
+  }
+}
+
+TEST(CacheFile, OpensRegularFilesOnlyAndNeverWaits) {
+  std::ofstream("/tmp/regular") << "Version 3.0\n";
+  ::mkfifo("/tmp/fifo", 0600);
+  std::filesystem::create_symlink("/tmp/regular", "/tmp/link");
+  for (auto const* other : {"/tmp/fifo", "/tmp/link", "/tmp", "/dev/zero", "/tmp/absent"})
+    EXPECT_THROW(CacheFile{other}, Kuv::Errno) << other;
+  CacheFile{"/tmp/regular"};
+}
+
+}  // namespace
+}  // namespace ArpRestore

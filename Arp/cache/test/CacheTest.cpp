@@ -1,0 +1,249 @@
+// The whole agent saves its neighbours to files, and puts them back: for clients, after a reboot, on a standby.
+#include <filesystem>
+
+#include "Arp/test/Switch.h"
+
+namespace Arp {
+namespace {
+using File::ErrorCode, File::Mode;
+
+String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
+String const directory = "/tmp/cache/", cacheFile = directory + "neighbors", recoverFile = cacheFile + "_recover";
+
+struct Cache : testing::Test {
+  Switch sw;
+  Cache() {
+    std::filesystem::remove_all(directory);
+    std::filesystem::create_directory(directory);
+    sw.vrfIs("blue");
+    sw.port("default", "Ethernet1", "10.0.1.1/24 2001:db8:1::1/64");
+    sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8:2::1/64");
+    configure();
+  }
+  ~Cache() override { Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr; }
+  void configure() {  // what the switch's configuration file says
+    sw.configure("Ethernet2", "10.0.2.7", mac7);
+    auto const config = sw.at<Config>("arp/config");
+    config->ip4PersistEnabledIs(true);
+    config->ip6PersistEnabledIs(true);
+    auto const hardware = sw.at<Hardware::Status>("arp/hardware/status");
+    hardware->arpTableSizeIs(1000);
+    hardware->ip6NeighborTableSizeIs(1000);
+  }
+  void learn() {
+    sw.learn("default", "10.0.1.2", "Ethernet1", mac2);
+    sw.learn("default", "2001:db8:1::2", "Ethernet1", mac2);
+    sw.learn("blue", "10.0.2.2", "Ethernet2", mac2);
+    sw.learn("blue", "2001:db8:2::2", "Ethernet2", mac2);
+  }
+  Lines const all{"default 10.0.1.2 Ethernet1 " + mac2 + " learned",
+                  "default 2001:db8:1::2 Ethernet1 " + mac2 + " learned",
+                  "blue 10.0.2.2 Ethernet2 " + mac2 + " learned", "blue 2001:db8:2::2 Ethernet2 " + mac2 + " learned",
+                  "blue 10.0.2.7 Ethernet2 " + mac7 + " static"};
+
+  void start() {
+    auto const agent = Pelmo::make<Agent>();
+    agent->agentConfig()->redundancyIs(
+        {.cacheFileName = cacheFile, .legacyCacheFileName = directory + "legacy", .loggerInterval = 300});
+    sw.start(agent);
+  }
+  void reboot() {
+    sw.reboot();
+    configure();
+  }
+  String text(String const& file = cacheFile) {
+    std::ifstream in(file);
+    return String(std::istreambuf_iterator(in), {});
+  }
+  Ptr<File::Status> status() { return sw.at<File::Status>("arp/file/status"); }
+  Ptr<File::Input::Config> client(String const& name) {
+    return sw.at<File::Input::Config>("arp/file/input/config/" + name);
+  }
+  bool isDone(Ptr<File::Entry> const& request) {
+    return sw.comes([&] { return status()->opCount(request->name()) == request->opCount(); });
+  }
+  void saveAll() {  // all neighbours are there, and in the file
+    learn();
+    ASSERT_TRUE(sw.shows(all));
+    sw.pass(300);
+    ASSERT_TRUE(sw.comes([&] { return std::ranges::count(text(), '\n') == 6; })) << text();
+  }
+};
+
+TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
+  start();
+  saveAll();
+  reboot();
+  start();
+  ASSERT_TRUE(sw.shows(all));
+  EXPECT_TRUE(sw.inKernel("blue", "10.0.2.7", "PERMANENT"));
+  EXPECT_FALSE(sw.inKernel("blue", "10.0.2.2", "PERMANENT"));
+  ASSERT_TRUE(sw.comes([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
+  EXPECT_EQ(status()->opCount(recoverFile), 1u);
+  EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 0u);
+  sw.pass(306);
+  EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
+
+  // The agent restarts, and part of what it reads is exchanged: nothing is restored or renamed again.
+  sw.in("blue").ip("neigh del 10.0.2.2 dev Ethernet2");
+  auto rest = all;
+  std::erase_if(rest, [](String const& line) { return line.starts_with("blue 10.0.2.2 "); });
+  ASSERT_TRUE(sw.shows(rest));
+  sw.stop();
+  start();
+  ASSERT_TRUE(sw.shows(rest));
+  sw.services.stateDatabase->entityDel("arp/config");
+  configure();
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  sw.pass(10);
+  EXPECT_TRUE(sw.shows(rest));
+  EXPECT_EQ(status()->opCount(recoverFile), 1u);
+  EXPECT_TRUE(std::filesystem::exists(cacheFile));
+}
+
+TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
+  start();
+  saveAll();
+  sw.in("blue").ip("address flush dev Ethernet2");
+  reboot();
+  start();
+  ASSERT_TRUE(sw.shows({all[0], all[1]}));
+  sw.pass(20);
+  reboot();
+  start();
+  ASSERT_TRUE(sw.shows({all[0], all[1]}));
+  sw.in("blue").ip("address add 10.0.2.1/24 dev Ethernet2");
+  sw.in("blue").ip("address add 2001:db8:2::1/64 dev Ethernet2 nodad");
+  EXPECT_TRUE(sw.shows(all));
+}
+
+TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {
+  start();
+  Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
+  std::ofstream(cacheFile + "2") << "Ethernet1 224.0.0.1 02:00:00:00:00:02\nEthernet1 10.0.1.2 02:00:00:00:00:02\n"
+                                    "Ethernet2 10.0.2.2 02:00:00:00:00:02\nEthernet3 10.0.3.2 02:00:00:00:00:02\n"
+                                    "Ethernet4 10.0.4.2 02:00:00:00:00:02\nEthernet5 10.0.5.2 02:00:00:00:00:02\n";
+  auto const request = client("client")->fileEntryIs(cacheFile + "2", Mode::fileRestore, 60);
+  request->opCountInc();
+  ASSERT_TRUE(sw.shows({all[0], all[2], all[4]}));
+  sw.port("blue", "Ethernet3", "");
+  sw.pass(3);
+  sw.in("blue").ip("address add 10.0.3.1/24 dev Ethernet3");
+  sw.namespaceIs("red");
+  sw.port("red", "Ethernet4", "10.0.4.1/24");
+  sw.vrfIs("red");
+  EXPECT_TRUE(sw.shows({all[0], all[2], all[4], "blue 10.0.3.2 Ethernet3 " + mac2 + " learned",
+                        "red 10.0.4.2 Ethernet4 " + mac2 + " learned"}));
+  EXPECT_EQ(status()->opCount(request->name()), 0u);
+  sw.pass(66);
+  EXPECT_EQ(status()->errCode(request->name()), ErrorCode::outOfTime);
+  EXPECT_EQ(status()->opCount(request->name()), 1u);
+}
+
+TEST_F(Cache, ClientsHaveFilesWritten) {
+  sw.namespaceIs("blue");
+  sw.port("blue", "Management1", "10.0.9.1/24");
+  sw.learn("blue", "10.0.9.2", "Management1", mac2);
+  learn();
+  start();
+  auto more = all;
+  more.push_back("blue 10.0.9.2 Management1 " + mac2 + " learned");
+  ASSERT_TRUE(sw.shows(more));
+  String const v4 = "Ethernet1 10.0.1.2 ", v6 = "Ethernet1 2001:db8:1::2 ", w4 = "Ethernet2 10.0.2.2 ",
+               w7 = "Ethernet2 10.0.2.7 ", w6 = "Ethernet2 2001:db8:2::2 ", none = "00:00:00:00:00:00\n";
+  String const version = "Version 3.0\n", file = directory + "client";
+  struct Case {
+    Mode mode;
+    bool skipMac;
+    String text;
+  };
+  for (auto const& [mode, skipMac, wanted] : std::vector<Case>{
+           {Mode::fileLog, false,
+            v4 + mac2 + "\n" + v6 + mac2 + "\n" + w4 + mac2 + "\n" + w7 + mac7 + "\n" + w6 + mac2 + "\n"},
+           {Mode::fileLogArp, true, v4 + none + w4 + none + w7 + none},
+           {Mode::fileLogNeighbor, false, v6 + mac2 + "\n" + w6 + mac2 + "\n"},
+       }) {
+    auto const request = client("client")->fileEntryIs(file, mode, 0);
+    request->skipMacIs(skipMac);
+    request->opCountInc();
+    request->opCountInc();
+    ASSERT_TRUE(isDone(request));
+    EXPECT_EQ(text(file), version + wanted);
+  }
+
+  // Another client asks for the same file: it is passed over, and served when the first one has withdrawn.
+  auto const second = client("other")->fileEntryIs(file, Mode::fileLogArp, 0);
+  second->opCountIs(9);
+  sw.pass(1);
+  EXPECT_EQ(status()->opCount(file), 2u);
+  client("client")->fileEntryDel(file);
+  ASSERT_TRUE(isDone(second));
+
+  // An input that goes leaves its requests; one made anew takes its place; what is no input is no harm.
+  auto const inputs =
+      boost::dynamic_pointer_cast<Kuv::Dir>(sw.services.stateDatabase->getEntity("arp/file/input/config"));
+  inputs->entityPtrDel("other");
+  inputs->entityPtrIs("foreign", Pelmo::make<Config>());
+  sw.pass(1);
+  EXPECT_EQ(status()->opCount(file), 9u);
+  auto const anew = client("other")->fileEntryIs(file, Mode::fileLogArp, 0);
+  anew->opCountIs(4);
+  ASSERT_TRUE(isDone(anew));
+  client("other")->fileEntryDel(file);
+  sw.pass(1);
+  EXPECT_FALSE(status()->opCountHas(file));
+}
+
+TEST_F(Cache, ACountIsDoneOnlyWhenTheFileHasWhatWasThereWhenItWasRaised) {
+  start();
+  learn();
+  ASSERT_TRUE(sw.shows(all));
+  Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
+  auto const request = client("client")->fileEntryIs(directory + "client", Mode::fileLog, 0);
+  for (U8 turns = 1; turns < 20; ++turns) {  // after the first raise, into snapshot and writing
+    request->opCountInc();
+    for (int i = 0; i < turns; ++i) Kuv::activityManager().turn(0);
+    IpAddr const addr(Kovnet::Bytes<4>{{1, 0, 0, turns}});
+    sw.table->arpEntryIs({{VrfId(0), addr, IntfId("Ethernet1")}, EthAddr(mac7), false, {}});
+    request->opCountInc();
+    ASSERT_TRUE(isDone(request));
+    EXPECT_NE(text(request->name()).find("Ethernet1 " + addr.stringValue() + " " + mac7), String::npos) << turns;
+  }
+}
+
+TEST_F(Cache, AStandbyKeepsUpWithTheActiveOnesFile) {
+  sw.at<InputStatus>("arp/input/status")->vrfIs("blue");  // served by the active supervisor
+  auto const copied = sw.at<FileReplication::Status>("redundancy/fileReplication/status")
+                          ->requesterIs("RedSup")
+                          ->fileIs(RedundancyAgentConfig().cacheFileLocation);
+  sw.supervisor(3, 3);
+  start();
+  Lines seen;
+  auto const arrives = [&](String const& addr, FileReplication::FileStatus::Status how) {
+    std::ofstream(cacheFile) << "Version 3.0\nEthernet1 " << addr << " " << mac2 << "\n";
+    copied->statusIs(how);
+    copied->lastSynchronizedIs(copied->lastSynchronized() + 1);
+  };
+  using Status = FileReplication::FileStatus::Status;
+  for (auto const* addr : {"10.0.1.2", "10.0.1.3", "10.0.1.4"}) {
+    arrives(addr, Status::synchronized);
+    seen.push_back(String("default ") + addr + " Ethernet1 " + mac2 + " learned");
+    ASSERT_TRUE(sw.shows(seen));
+    ASSERT_TRUE(sw.comes([&] { return sw.agent->standbyFileStatus()->errCode(cacheFile) == ErrorCode::restored; }));
+  }
+  arrives("10.0.1.5", Status::none);
+  sw.pass(5);
+  EXPECT_TRUE(sw.shows(seen));
+
+  sw.left.clear();
+  sw.supervisor(3, 5);
+  seen.push_back(all[4]);
+  ASSERT_TRUE(sw.shows(seen));
+  sw.pass(300);
+  ASSERT_TRUE(sw.comes([&] { return text().find("10.0.2.7") != String::npos; }));
+  EXPECT_FALSE(std::filesystem::exists(recoverFile));
+  EXPECT_EQ(sw.left, Lines());
+}
+
+}  // namespace
+}  // namespace Arp

@@ -106,9 +106,6 @@ TEST_F(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
 
 // A query and a probe each need a socket of their own.
 TEST_F(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "the sanitizers need descriptors of their own to look at an object";
-#endif
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24 10.0.2.10/24");
   timeoutsAre(10);
   sw.start();

@@ -167,6 +167,13 @@ void fullTable(Ratios& ratios) {
       },
       rest);
   record(
+      "manager replaced",
+      [&] {
+        vrf->managerDel();
+        vrf->active();
+      },
+      allPublished);
+  record(
       "device lost", [&] { vrf->devices->intfStatusAndDeviceNameDel(port); },
       [&] { return rest() && vrf->published->arpEntry().empty(); });
   record(

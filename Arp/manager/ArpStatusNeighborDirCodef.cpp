@@ -27,7 +27,7 @@ void ArpStatusNeighborDirCodef::lookAt(InterfaceKey const& ifIndex) {
 }
 
 void ArpStatusNeighborDirCodef::lookAtLeft(InputConfigKey const& neighbor) {
-  leftIs(neighbor);
+  left_.insert(left_.end(), neighbor);  // they come in their order
   if (timeMin() == Kuv::never) scheduleCodef();
 }
 
@@ -36,7 +36,7 @@ std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {
   TRACE(6, "start backlog processing at ifIndex {} in vrf {} with {} items in the backlog",
         v4 ? place_.bookmark : place6_.bookmark, in.parent->vrfName(), backlogSize());
   auto done = takeBackLeft(start);
-  if (left().empty() && (!done || !sliceIsOver(start)))
+  if (left_.empty() && (!done || !sliceIsOver(start)))
     done += v4 ? slice(&NeighborDirByInterface::arpChgCount_, place_, start)
                : slice(&NeighborDirByInterface::neighborChgCount_, place6_, start);
   TRACE(6, "stop backlog processing in vrf {} with {} items processed and {} items remaining in the backlog",
@@ -50,10 +50,8 @@ std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {
 
 std::uint32_t ArpStatusNeighborDirCodef::takeBackLeft(Kuv::Seconds start) {
   std::uint32_t done = 0;
-  for (auto const& [addr, intfId] : left()) {
-    if (done && sliceIsOver(start)) break;
-    ++done;
-    leftDel({addr, intfId});
+  for (; !left_.empty() && !(done && sliceIsOver(start)); ++done) {
+    auto const [addr, intfId] = left_.extract(left_.begin()).value();
     in.parent->handleLeftNeighbor(addr, intfId);
   }
   return done;

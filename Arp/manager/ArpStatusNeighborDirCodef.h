@@ -8,6 +8,8 @@
 // at first: the device's neighbours are then shown again, as those of the interface that has it now.
 #pragma once
 
+#include <set>
+
 #include "Arp/queue/NeighborWalk.h"
 #include "Kovkit/Task.h"
 #include "Model/ArpTable.h"
@@ -29,15 +31,16 @@ class ArpStatusNeighborDirCodef : public Kovkit::CodefBase {
   void lookAt(KernelNetInfo::InterfaceKey const& ifIndex);
   void lookAtAll();
   void lookAtLeft(InputConfigKey const& neighbor);
-  std::uint32_t backlogSize() const override { return backlog().size() + left().size(); }
+  std::uint32_t backlogSize() const override { return backlog().size() + left_.size(); }
   std::uint32_t processBacklog(Kuv::Seconds start) override;
 
   KUV_SET(KernelNetInfo::InterfaceKey, backlog)  // interfaces not reviewed yet
-  KUV_SET(InputConfigKey, left)                  // neighbours of interfaces that have lost their device
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
  private:
   std::uint32_t takeBackLeft(Kuv::Seconds start);
+  std::set<InputConfigKey> left_;  // neighbours of interfaces that have lost their device
+
   template <class Address> std::uint32_t slice(Kuv::Map<Address, U8> KernelNetInfo::NeighborDirByInterface::*neighbors,
                                                NeighborWalk<KernelNetInfo::InterfaceKey, Address>& place,
                                                Kuv::Seconds start);

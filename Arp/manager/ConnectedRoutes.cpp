@@ -74,6 +74,12 @@ ArpStatusManagerBase::Moved ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpG
   Moved moved;
   auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
   if (!source) return moved;
+  if (to.len() < from.len() && target->addrsPerPrefix().empty()) {  // all of them, so the set itself
+    set.prefixesPerVrfDel(from);
+    set.prefixesPerVrfIs(to, source);
+    for (auto const& [addr, neighbor] : source->addrsPerPrefix()) moved.push_back(neighbor);
+    return moved;
+  }
   for (auto const& [addr, neighbor] : source->addrsPerPrefix().from(to.ipGenAddr())) {
     if (!to.contains(addr)) break;
     moved.push_back(source->addrsPerPrefixDel(addr));

@@ -1,8 +1,10 @@
 // Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, and the host
-// routes are what table, connected routes, leaks and settings say.
+// routes are what table, connected routes, leaks and settings say. Half of the runs cut all long work into slices of
+// one item.
 #include <random>
 
 #include "Arp/test/HostRoutes.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -10,6 +12,7 @@ namespace {
 struct Random : testing::TestWithParam<unsigned> {
   Switch sw;
   HostRoutes routes{sw};
+  Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
   std::mt19937 random{GetParam()};
   String log;  // what has happened
   U32 lastVrfId = 100;

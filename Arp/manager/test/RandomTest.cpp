@@ -4,6 +4,7 @@
 #include <random>
 
 #include "Arp/manager/test/Bed.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -59,11 +60,7 @@ struct Random : testing::TestWithParam<unsigned> {
   std::mt19937 random{GetParam()};
   std::vector<String> done;
   std::map<String, String> announcedBelow;  // by "address interface"
-  Random() {
-    if (GetParam() % 2) slices().yieldInTest = [] { return true; };
-  }
-  ~Random() override { slices().yieldInTest = nullptr; }
-  static Kovkit::RunQueue& slices() { return *Kovkit::RunQueue::on(Kuv::activityManager().clock()); }
+  Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
 
   std::size_t upTo(std::size_t count) { return random() % count; }
   template <class T, std::size_t n> T any(T const (&all)[n]) { return all[upTo(n)]; }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "Kovkit/test/Slices.h"
 #include "Model/KernelNetInfo.h"
 
 namespace {
@@ -35,8 +36,7 @@ TEST(ArpIntfStatusManagerRoot, TellsWhatGoesBeforeItHasBeenTakenUp) {
     row.key = {.ifIndex = 5, .addr = IpAddr(Kovnet::Bytes<4>{{10, 0, 1, i}}), .nsId = 1};
     table->arpEntryIs(row);
   }
-  auto const slices = Kovkit::RunQueue::on(Kuv::activityManager().clock());
-  slices->yieldInTest = [] { return true; };
+  Kovkit::SlicesOfOne const slices;
   auto const root = Pelmo::make<ArpIntfStatusManagerRoot>({.kniArpStatus = table});
   auto const dir = root->neighborDirIs(1);
   std::set<IpAddr> gone;
@@ -52,7 +52,6 @@ TEST(ArpIntfStatusManagerRoot, TellsWhatGoesBeforeItHasBeenTakenUp) {
     table->arpEntryDel({5, IpAddr(Kovnet::Bytes<4>{{10, 0, 1, i}}), 1});
   }
   while (dir->filling()) Kuv::activityManager().turn(0);
-  slices->yieldInTest = nullptr;
   EXPECT_EQ(gone.size(), 3u);
   EXPECT_EQ(dir->neighborDirByInterface(5)->arpChgCount().size(), 6u);
   EXPECT_EQ(dir->neighbors, 6u);

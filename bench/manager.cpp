@@ -71,7 +71,8 @@ struct OneVrf : Kuv::Entity {
             .arpQuarm = published,
             .attHostAddDispatcher = make<DispatchAttachedHost>(),
             .attHostDelDispatcher = make<DispatchAttachedHost>(),
-            .clock = Kuv::activityManager().clock()};
+            .clock = Kuv::activityManager().clock(),
+            .sharedMemory = {}};
   }
   void active() {
     managerIs({.manager = common(),
@@ -133,6 +134,16 @@ double moves(OneVrf& vrf) {
   });
 }
 
+// Routes on the neighbours' interface come and go, but cover none of them.
+double passesBy(OneVrf& vrf) {
+  return timeOf([&] {
+    for (int i = 0; i < 100; ++i) {
+      vrf.routes->routeIs({Prefix("172.16.0.0/16"), {port}});
+      vrf.routes->routeDel(Prefix("172.16.0.0/16"));
+    }
+  });
+}
+
 void fullTable(Ratios& ratios) {
   constexpr U32 full = 262'144;
   constexpr double wanted = 0.2;
@@ -190,7 +201,15 @@ int main() {
     vrf->active();
     while (!vrf->atRest()) Kuv::activityManager().turn(0);
   }
+  auto const waiting = make<OneVrf>(50'000), none = make<OneVrf>(0);
+  for (auto const& vrf : {waiting, none}) {
+    vrf->routes->routeDel(Prefix("10.0.0.0/8"));
+    vrf->active();
+    while (!vrf->atRest()) Kuv::activityManager().turn(0);
+  }
   for (int round = 0; round < 7; ++round) {
+    ratios.record("a route that covers none of 50,000 waiting neighbours / none waits", passesBy(*waiting),
+                  passesBy(*none));
     ratios.record("a learned neighbour among 100,000 / among 1,000", changes(*many), changes(*few));
     ratios.record("a change of a route with 16 neighbours, 100,000 elsewhere / none", moves(*many), moves(*sixteen));
   }

@@ -180,6 +180,7 @@ class ArpActiveManager : public ArpManagerCommon {
   IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const override;
   bool isRunning(IntfId intfId) const;
   void processEntriesOnIntf(U32 ifIndex) override;
+  void reviewAll() override { reconcileKernelAndStatus(); }
   void handleRunning(IntfId intfId) override { processAllInputStatusEntries(intfId); }
   void handleDeviceDel(IntfId intfId, U32 ifIndex) override;
   template <class Family> void followAddresses(IntfId intfId, Ptr<typename Family::IntfStatus const> const& status);

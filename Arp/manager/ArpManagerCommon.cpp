@@ -44,6 +44,7 @@ ArpManagerCommon::ArpManagerCommon(ManagerInputs inputs, AddressFamily af)
   for (auto const& [key, row] : common.kniRoot->kniStatus()->interface()) kniIfIs(row);
   for (auto const& [key, neighbors] : common.neighborDir->neighborDirByInterface()) followNeighbors(key.value);
   arpNeighborDirCodefIs({common.clock, common.neighborDir, this});
+  watch(common.sharedMemory, &KuvSharedMem::EntityManager::writeAgain, &ArpManagerCommon::reviewAll);
 }
 
 template <class F> void ArpManagerCommon::eachNeighbor(U32 ifIndex, F use) const {

@@ -8,7 +8,8 @@
 //
 // The kernel's neighbours stand in a table, and a directory tells of every change in it. What has become of the
 // neighbour is always read from the table (handleKernelArp); what to make of it says the derived manager. A table that
-// cannot be read says nothing: then everything stays as it is.
+// cannot be read says nothing: then everything stays as it is. What found no room in the neighbour table is missing
+// there until there is room again; then everything is looked at anew.
 //
 // A neighbour is published from what the kernel holds, and every change of the neighbour table is one event for the
 // attached-route managers, with the connected route above the neighbour. What did not change is told to nobody.
@@ -19,6 +20,7 @@
 #include "Kuv/StateMachine.h"
 #include "Model/ArpTable.h"
 #include "Model/Interface.h"
+#include "Quarm/SharedMem.h"
 
 namespace Arp {
 
@@ -33,6 +35,7 @@ struct ManagerInputs {
   Ptr<Table::Status> arpQuarm;
   Ptr<DispatchAttachedHost> attHostAddDispatcher, attHostDelDispatcher;  // of the family
   Ptr<Kuv::Clock const> clock;
+  Ptr<KuvSharedMem::EntityManager const> sharedMemory;  // of the neighbour table
   bool operator==(ManagerInputs const&) const = default;
 };
 
@@ -72,6 +75,7 @@ class ArpManagerCommon : public Kuv::StateMachine {
   virtual void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) = 0;
   virtual void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual void processEntriesOnIntf(U32 ifIndex);
+  virtual void reviewAll() { arpNeighborDirCodef()->lookAtAll(); }
   virtual void handleRunning(IntfId) {}                     // its device runs again, or may have lost neighbours unseen
   virtual void handleDeviceDel(IntfId, U32 /*ifIndex*/) {}  // it has lost the device of this index
 

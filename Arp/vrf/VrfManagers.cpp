@@ -50,7 +50,8 @@ ManagerInputs VrfManagers::managerInputs(AddressFamily af, U32 id) const {
           .arpQuarm = in.shared.mounts->arpQuarm(),
           .attHostAddDispatcher = v4 ? in.shared.attHostV4AddDispatcher : in.shared.attHostV6AddDispatcher,
           .attHostDelDispatcher = v4 ? in.shared.attHostV4DelDispatcher : in.shared.attHostV6DelDispatcher,
-          .clock = in.shared.clock};
+          .clock = in.shared.clock,
+          .sharedMemory = in.shared.shmemEm};
 }
 
 void VrfManagers::initArpStandbyManager(U32 id) {

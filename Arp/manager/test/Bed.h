@@ -100,7 +100,8 @@ struct Bed : Kuv::Entity {
             .arpQuarm = arpQuarm,
             .attHostAddDispatcher = v6 ? added.v6 : added.v4,
             .attHostDelDispatcher = v6 ? removed.v6 : removed.v4,
-            .clock = Kuv::activityManager().clock()};
+            .clock = Kuv::activityManager().clock(),
+            .sharedMemory = services.sharedMemory};
   }
   template <class Family> typename StatusManager<Family>::Inputs inputs() {
     constexpr bool v6 = Family::af == Kovnet::ipv6();

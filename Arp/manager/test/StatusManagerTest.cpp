@@ -492,6 +492,23 @@ TEST_F(StatusManagers, DamageTakesNobodyAway) {
   EXPECT_EQ(bed->takeEvents(), Lines());
 }
 
+// The neighbour table itself is damaged, and its rows are lost. Nothing else has changed.
+TEST_F(StatusManagers, WhatTheTableHasLostIsWrittenAgain) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  learn("10.1.0.2", "Ethernet1", mac6);
+  learn("fe80::2", "Ethernet1", mac6);
+  Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "fe80::2 Ethernet1 " + mac6 + " learned 1"};
+  ASSERT_TRUE(publishes(all));
+  for (auto const* rows : {"arpEntry", "neighborEntry"}) {
+    auto const file = String("/run/bed/arp+status.") + rows;
+    auto const size = std::filesystem::file_size(file);
+    std::ofstream(file, std::ios::in).write(String(size, 'x').data(), static_cast<std::streamsize>(size));
+  }
+  EXPECT_EQ(bed->published(), Lines());
+  EXPECT_TRUE(comes([&] { return pass(1), bed->published() == all; }));
+}
+
 TEST_F(StatusManagers, WhatCannotBePublishedIsToldToNobody) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->arpQuarm->arpEntry_.release();  // refuses every write

@@ -207,10 +207,6 @@ int main() {
   ArpMonitor::doInit();
   Ratios ratios;
   tick(ratios);
-  if (getenv("ONLY")) {
-    kernel(ratios);
-    return 0;
-  }
   queries(ratios);
   kernel(ratios);
   withdrawals(ratios);

@@ -3,6 +3,7 @@
 #include "Arp/input/InputTrace.h"
 #include "Arp/liveness/MonitorTrace.h"
 #include "Arp/nexthop/NexthopTrace.h"
+#include "Arp/view/RingFile.h"
 #include "Arp/view/Toggles.h"
 
 namespace Arp {
@@ -16,7 +17,7 @@ void openRingFiles(String const& name) {
   if (std::getenv("BRISKTRACE_DISABLE")) return;
   Brisktrace::SizeSpec sizes;
   sizes.fill(128);
-  Brisktrace::initialize(name + (std::getenv("BRISKTRACEDIR") ? "" : "-%d") + ".bk", sizes);
+  Brisktrace::initialize(ringFile(name), sizes);
   MonitoredNexthopAgent::doInit();
   Input::doInit();
   ArpMonitor::doInit();

@@ -1,9 +1,8 @@
 #include "Arp/input/InputRoot.h"
 
-#include <cstdlib>
-
 #include "Arp/Neigh.h"
 #include "Arp/input/InputTrace.h"
+#include "Arp/view/RingFile.h"
 
 namespace Arp::Input {
 
@@ -11,8 +10,7 @@ Brisktrace::TraceHandle* traceHandle = nullptr;
 
 void doInit() {
   if (traceHandle) return;
-  String const file = std::getenv("BRISKTRACEDIR") ? "ArpInput.bk" : "ArpInput-%d.bk";
-  traceHandle = Brisktrace::initialize_handle(file, {1, 1, 0, 1000, 1000, 0, 0, 0, 100, 0});
+  traceHandle = Brisktrace::initialize_handle(ringFile("ArpInput"), {1, 1, 0, 1000, 1000, 0, 0, 0, 100, 0});
   TRACE(1, "tracing initialized");
 }
 

@@ -1,6 +1,6 @@
 #include "Arp/liveness/MonitorTrace.h"
 
-#include <cstdlib>
+#include "Arp/view/RingFile.h"
 
 namespace ArpMonitor {
 
@@ -10,8 +10,7 @@ void doInit() {
   if (traceHandle) return;
   Brisktrace::SizeSpec sizes;
   sizes.fill(128);
-  traceHandle =
-      Brisktrace::initialize_handle(std::getenv("BRISKTRACEDIR") ? "ArpMonitor.bk" : "ArpMonitor-%d.bk", sizes);
+  traceHandle = Brisktrace::initialize_handle(Arp::ringFile("ArpMonitor"), sizes);
 }
 
 }  // namespace ArpMonitor

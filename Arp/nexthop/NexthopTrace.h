@@ -8,7 +8,6 @@ namespace MonitoredNexthopAgent {
 extern Brisktrace::TraceHandle* traceHandle;
 inline constinit Pelmo::TraceScope const traceScope("MonitoredNexthop", nullptr, &traceHandle);
 
-void doInit();                        // opens it, once
-Brisktrace::TraceHandle* bkHandle();  // null before
+void doInit();  // opens it, once
 
 }  // namespace MonitoredNexthopAgent

@@ -82,7 +82,7 @@ struct Input : Bed {
 TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
   VrfName const vrfs[] = {"default", "red", "blue", ""};
   IpGenAddr const addrs[] = {IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("2001:db8::1")};
-  for (unsigned seed = 1; seed <= 5; ++seed) {
+  for (unsigned seed = 1; seed <= 30; ++seed) {
     SCOPED_TRACE(seed);
     Input bed;
     std::mt19937 random(seed);

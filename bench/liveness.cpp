@@ -99,14 +99,14 @@ void tick(Ratios& ratios) {
   Bed bed;
   bed.config->globalArpTimeoutIs(1'000'000);
   bed.config->globalNdCacheExpireIs(100);  // a tick each two seconds
-  std::map<IpGenAddr, ArpGenEntryStatus> plain;
+  std::vector<ArpGenEntryStatus> plain(neighbors);
   for (U32 i = 0; i < neighbors; ++i) {
     bed.monitor->handleArpGenEntryAdd({{1, addrOf(i), bed.intf(1)}, macOf(i), false, 1});
-    plain[addrOf(i)].timeLeft = 1'000'000;
+    plain[i].timeLeft = 1'000'000;
   }
   auto const aging = [] { Kuv::activityManager().pass(2.02); };
   auto const loop = [&] {
-    for (auto& [addr, entry] : plain) entry.timeLeft -= 2;
+    for (auto& entry : plain) entry.timeLeft -= 2;
   };
   for (int round = 0; round < 9; ++round) {
     aging();  // each finds its own neighbours in the cache, as far as they fit

@@ -1,6 +1,9 @@
 // A namespace with 262,144 neighbours: how long the kernel mirror keeps the loop at most, whether kernel events are
 // lost while all of them change, and how soon after a start the agent's table is complete, against `ip neigh` that
 // prints the same.
+#include <libmnl/libmnl.h>
+#include <linux/neighbour.h>
+#include <linux/rtnetlink.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -17,16 +20,32 @@ using namespace Arp;
 constexpr unsigned neighbors = 1 << 18;
 constexpr double wanted = 0.2;  // seconds for the longest turn
 
-// All of them get the MAC, in even steps over so many seconds.
-void macsAre(unsigned mac, double seconds = 0) {
-  auto* const ip = popen("ip -batch -", "we");
+// All of them get the MAC, in even steps over so many seconds. Many in one datagram and without an answer: `ip` would
+// take longer than the whole that is to be measured.
+void macsAre(U8 mac, double seconds = 0) {
+  Kovnet::Descriptor const socket(Kovnet::socketAt(AF_NETLINK, SOCK_RAW, NETLINK_ROUTE, Kovnet::DEFAULT_NS));
+  U32 const ifIndex = if_nametoindex("Ethernet1");
   auto const start = std::chrono::steady_clock::now();
-  for (unsigned i = 0; i < neighbors; ++i) {
-    std::fprintf(ip, "neigh replace 10.%u.%u.%u lladdr 02:00:00:00:00:%02x dev Ethernet1\n", 1 + (i >> 16),
-                 i >> 8 & 255, i & 255, mac);
-    if (i % 4096 == 0) std::this_thread::sleep_until(start + std::chrono::duration<double>(seconds * i / neighbors));
+  constexpr unsigned together = 256;
+  for (unsigned i = 0; i < neighbors; i += together) {
+    char datagram[together * 64];
+    auto* next = datagram;
+    for (unsigned number = i; number < i + together; ++number) {
+      auto* const message = mnl_nlmsg_put_header(next);
+      message->nlmsg_type = RTM_NEWNEIGH;
+      message->nlmsg_flags = NLM_F_REQUEST | NLM_F_CREATE | NLM_F_REPLACE;
+      auto& neighbor = *static_cast<ndmsg*>(mnl_nlmsg_put_extra_header(message, sizeof(ndmsg)));
+      neighbor.ndm_family = AF_INET;
+      neighbor.ndm_ifindex = int(ifIndex);
+      neighbor.ndm_state = NUD_PERMANENT;
+      U8 const address[] = {10, U8(1 + (number >> 16)), U8(number >> 8), U8(number)}, lladdr[] = {2, 0, 0, 0, 0, mac};
+      mnl_attr_put(message, NDA_DST, sizeof address, address);
+      mnl_attr_put(message, NDA_LLADDR, sizeof lladdr, lladdr);
+      next += message->nlmsg_len;
+    }
+    if (send(socket.get(), datagram, next - datagram, 0) < 0) throw Kuv::Errno(errno, "send");
+    std::this_thread::sleep_until(start + std::chrono::duration<double>(seconds * i / neighbors));
   }
-  if (pclose(ip) != 0) throw std::runtime_error("no neighbours");
 }
 
 struct Running {
@@ -45,13 +64,22 @@ struct Running {
     services.sharedMemory->doMount(path, Kuv::typeName<T>(), {});
     return boost::static_pointer_cast<T>(services.sharedMemory->getEntity(path));
   }
-  template <class Done> double longestTurn(Done done) {
+  // In processor time, so that waiting and other programs do not count.
+  template <class Done> static double longestTurn(Done done) {
     double longest = 0;
-    while (!done()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0.01); }));
+    for (auto last = processorTime(); !done(); last = processorTime()) {
+      Kuv::activityManager().turn(0.01);
+      longest = std::max(longest, processorTime() - last);
+    }
     return longest;
   }
+  static double processorTime() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+  }
   bool has(std::size_t count) const { return kernel->arpEntry().size() == count; }
-  bool hasMac(unsigned mac) const {  // the first one and the last one
+  bool hasMac(U8 mac) const {  // the first one and the last one
     for (auto const* address : {"10.1.0.0", "10.4.255.255"}) {
       if (kernel->arpEntry({ifIndex, IpAddr(address), 0}).ethAddr.b[5] != mac) return false;
     }

@@ -44,14 +44,21 @@ void KernelFeed::readable() {
 }
 
 void KernelFeed::pass() {
-  // An event from before would undo what the pass finds.
-  while (recv(events_.get(), nullptr, 0, MSG_DONTWAIT) >= 0 || errno == ENOBUFS) continue;
+  stale_ = true;
   kind_ = 0;
   requested_ = false;
   sink_.passBegins();
 }
 
+// An event from before would undo what the pass finds.
+void KernelFeed::dropStale() {
+  for (int i = 0; i < most && stale_; ++i) {
+    stale_ = recv(events_.get(), nullptr, 0, MSG_DONTWAIT) >= 0 || errno == ENOBUFS;
+  }
+}
+
 bool KernelFeed::readPass() {
+  if (stale_) return dropStale(), true;
   if (!requested_) request();
   int left = recv(queries_.get(), buffer_.data(), buffer_.size(), 0);
   if (left < 0) throw Kuv::Errno(errno, "recv");

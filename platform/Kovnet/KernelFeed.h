@@ -58,6 +58,7 @@ class KernelFeed {
   void readNeighborsAgain() { kind_ = 2; }          // of a complete pass
 
  private:
+  void dropStale();
   void request();
   void message(nlmsghdr const* message);
   void link(nlmsghdr const* message);
@@ -67,6 +68,7 @@ class KernelFeed {
   Sink& sink_;
   Descriptor events_, queries_;
   std::vector<char> buffer_;
+  bool stale_ = false;      // events from before the pass are still there
   unsigned kind_ = 0;       // of what the pass reads: links, addresses, neighbours
   bool requested_ = false;  // and the answer is not complete
   bool whole_ = false;      // nothing has changed since

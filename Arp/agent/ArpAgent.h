@@ -2,8 +2,7 @@
 //
 //   doInit               names the paths and tables that the agent needs (Mounts.h)
 //   doMountsComplete     they are there: the directory of VRFs, the input pipeline, and the two machines that decide
-//   when
-//                        the rest is built: RedundancySm and ArpAgentSm
+//                        when the rest is built, RedundancySm and ArpAgentSm
 //   handleRedundancyStatus   the build. A standby mirrors the kernel's neighbours of every VRF (ArpCommonDataSm.h); the
 //                        active agent serves them (Root.h, VrfRootSm.h)
 //   doCleanup            the agent ends, the VRFs live on: what is published stays for the next agent

@@ -14,7 +14,6 @@ struct ForwardingStatus;
 namespace Arp {
 using namespace Model;
 
-// -> KernelRetrySm, KernelAddRetrySm
 struct ArpManagerConfig : Kuv::Entity {
   KUV_ATTRIBUTE(bool, kernelAddEnabled, true)
   KUV_ATTRIBUTE(Kuv::Seconds, kernelRetryTimeout, 5)
@@ -29,7 +28,6 @@ struct ArpCacheCapacity {
   KUV_VALUE(ArpCacheCapacity, capacity, linkLocalExcluded)
 };
 
-// -> ArpMonitorSm, MonitorMacSm, ArpIntfConfigSm, CliConfigSm, ProxyNdSm
 struct ArpIntfConfig : Kuv::Entity {
   KUV_KEY(String, name)          // the interface's
   KUV_ATTRIBUTE(U32, timeoutV4)  // seconds; 0: as configured for all

@@ -31,7 +31,7 @@ struct EthIntfStatusDir : Kuv::Entity {
   KUV_CHILDREN(IntfId, EthIntfStatus, intfStatus)
 };
 
-// -> KniIntfStatusManager, ArpMonitorSm, ArpRefresh, L2IntfStatusSm, ArpZduSm ...
+// Every interface of the switch.
 struct AllIntfStatusDir : Kuv::Entity {
   KUV_MAP(IntfId, Ptr<IntfStatus>, intfStatus, ->intfId())
 };
@@ -57,7 +57,6 @@ struct DeviceVrfIntfStatusDir : Kuv::Entity {
   KUV_CHILD(DeviceIntfStatusDir, deviceIntfStatusDir)
 };
 
-// -> ArpMonitorSm, both announcement machines, ProcessKniArpStatusCodef
 class KniIntfStatusManager : public Kuv::StateMachine {
  public:
   struct Inputs {

@@ -221,7 +221,6 @@ struct VrfRoutePrioStatus : Kuv::Entity {
   KUV_ATTRIBUTE(RouteVrfProtoPriority, priority)
 };
 
-// -> ArpAttachedRouteSm
 struct VrfRoutePrioStatusAll : Kuv::Entity {
   KUV_NAMED(VrfRoutePrioStatusAll)
   KUV_CHILDREN(VrfId, VrfRoutePrioStatus, vrfRoutePrioStatus)

@@ -1,7 +1,9 @@
-// What VRFs cost the whole agent: 100,000 neighbours in 100 of them against the same number in one, and one that goes
-// and comes back beside the others against the same alone.
+// What VRFs cost the whole agent: 262,144 neighbours in 400 of them against the same number in one, and how long the
+// loop is blind meanwhile: at the start, when an entity that all of them read is exchanged, and when all of them go.
 //
 // The kernels' neighbours are real, and stand in the tables of the kernel mirror before the agent starts.
+#include <ctime>
+
 #include "Arp/agent/ArpAgent.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
@@ -10,30 +12,41 @@
 namespace {
 using namespace Arp;
 
-constexpr unsigned neighbors = 100'000, vrfs = 100;
+constexpr unsigned neighbors = 262'144, vrfs = 400;
+constexpr double wanted = 0.2;  // the longest turn of the loop, in seconds
 
 struct Filled : Net::Namespace {
   unsigned const count;
-  Filled(String const& name, unsigned count) : Namespace(name), count(count) {
-    ip("link add Ethernet1 type veth peer name other");
-    ip("address add 10.0.0.1/8 dev Ethernet1");
-    ip("link set Ethernet1 up");
+  Filled(String const& name, String const& port, unsigned count) : Namespace(name), count(count) {
+    ip("link add " + port + " type veth peer name other");
+    ip("address add 10.0.0.1/8 dev " + port);
+    ip("link set " + port + " up");
     ip("link set other up");
     auto* const batch = popen(("ip -n " + name + " -batch -").c_str(), "we");
     for (unsigned i = 0; i < count; ++i) {
-      std::fprintf(batch, "neigh add 10.%u.%u.%u lladdr 02:00:00:00:00:02 dev Ethernet1\n", 1 + (i >> 16), i >> 8 & 255,
-                   i & 255);
+      std::fprintf(batch, "neigh add 10.%u.%u.%u lladdr 02:00:00:00:00:02 dev %s\n", 1 + (i >> 16), i >> 8 & 255,
+                   i & 255, port.c_str());
     }
     if (pclose(batch) != 0) throw std::runtime_error("no neighbours");
   }
 };
-
 using Namespaces = std::vector<std::unique_ptr<Filled>>;
 
+// Processor time: what else runs on the machine does not count.
+template <class Work> double processorTimeOf(Work work) {
+  auto const before = std::clock();
+  work();
+  return static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
+}
+template <class Done> double longestTurnUntil(Done done) {
+  double longest = 0;
+  while (!done()) longest = std::max(longest, processorTimeOf([] { Kuv::activityManager().turn(0.01); }));
+  return longest;
+}
+
 struct Figures {
-  double start = 0;  // until the table has all neighbours
-  double longestTurn = 0;
-  double comesBack = 0;  // the first VRF goes and comes, until it has all of its neighbours again
+  double processorTime = 0;                 // of the start
+  double start = 0, exchange = 0, end = 0;  // the longest turn of each
 };
 
 Figures figuresOf(Namespaces const& namespaces) {
@@ -50,40 +63,52 @@ Figures figuresOf(Namespaces const& namespaces) {
   }
   auto const mirror = Pelmo::make<KernelMirror>(services);
   services.sharedMemory->doMount("kni/global/nsMap", Kuv::typeName<KernelNetInfo::NsIdMap>(), {});
-  auto const served =
+  auto const mirrored =
       boost::static_pointer_cast<KernelNetInfo::NsIdMap>(services.sharedMemory->getEntity("kni/global/nsMap"));
-  while (served->nsMap().size() < namespaces.size()) Kuv::activityManager().turn(0);
+  longestTurnUntil([&] { return mirrored->nsMap().size() >= namespaces.size(); });
+
   auto const agent = Pelmo::make<Arp::Agent>();
   auto const runner = Pelmo::make<AgentBase::Runner>(agent);
+  auto const eachServed = [&](auto holds) {  // with the present configuration, and its restart is behind it
+    if (!agent->isBuilt() || !agent->reconcileSm()->restartingVrfV4().empty()) return false;
+    auto const config = agent->mounts()->arpConfig()->arpManagerConfig();
+    for (auto const& ns : namespaces) {
+      auto const root = agent->vrfRootSm()->vrfRoot(VrfName(ns->name));
+      auto const manager = root ? root->arpStatusManager() : nullptr;
+      if (!manager || manager->in.active.arpManagerConfig != config) return false;
+    }
+    return holds();
+  };
+  auto const complete = [&] { return agent->mounts()->arpQuarm()->arpEntry_.size() >= all; };
 
   Figures figures;
-  auto const untilComplete = [&] {
-    while (!agent->mounts()->arpQuarm() || agent->mounts()->arpQuarm()->arpEntry_.size() < all)
-      figures.longestTurn = std::max(figures.longestTurn, timeOf([] { Kuv::activityManager().turn(0); }));
-  };
-  figures.start = timeOf(untilComplete);
-  figures.comesBack = timeOf([&] {
-    auto const vrf = status->vrf(VrfName(namespaces.front()->name));
-    vrf->stateIs({});
-    vrf->stateIs(Ip::active);
-    untilComplete();
-  });
+  figures.processorTime =
+      processorTimeOf([&] { figures.start = longestTurnUntil([&] { return eachServed(complete); }); });
+
+  services.stateDatabase->entityDel("arp/config");
+  services.stateDatabase->entityIs("arp/config");
+  figures.exchange = processorTimeOf([&] { runner->mountsComplete(Statehub::mountSuccess_); });
+  figures.exchange = std::max(figures.exchange, longestTurnUntil([&] { return eachServed(complete); }));
+
+  for (auto const& ns : namespaces) status->vrf(VrfName(ns->name))->stateIs({});
+  figures.end = longestTurnUntil([&] { return agent->vrfRootSm()->vrfRoot().empty(); });
   return figures;
 }
 }  // namespace
 
 int main() {
-  Namespaces many, one, small;
+  Namespaces many, one;
   for (unsigned i = 0; i < vrfs; ++i)
-    many.push_back(std::make_unique<Filled>("vrf" + std::to_string(i), neighbors / vrfs));
-  one.push_back(std::make_unique<Filled>("one", neighbors));
-  small.push_back(std::make_unique<Filled>("small", neighbors / vrfs));
+    many.push_back(
+        std::make_unique<Filled>("vrf" + std::to_string(i), "Ethernet" + std::to_string(i), neighbors / vrfs));
+  one.push_back(std::make_unique<Filled>("one", "Ethernet1", neighbors / vrfs * vrfs));
   Ratios ratios;
-  for (int round = 0; round < 5; ++round) {
-    auto const inMany = figuresOf(many), inOne = figuresOf(one), alone = figuresOf(small);
-    ratios.record("a complete table of 100,000 neighbours: in 100 VRFs / in one", inMany.start, inOne.start);
-    ratios.record("the longest turn of the loop meanwhile: 100 VRFs / one", inMany.longestTurn, inOne.longestTurn);
-    ratios.record("a VRF of 1,000 neighbours goes and comes back: beside 99,000 others / alone", inMany.comesBack,
-                  alone.comesBack);
+  for (int round = 0; round < 3; ++round) {
+    auto const inMany = figuresOf(many), inOne = figuresOf(one);
+    ratios.record("processor time of a start with 262,144 neighbours: 400 VRFs / one", inMany.processorTime,
+                  inOne.processorTime);
+    ratios.record("longest turn of the loop, 400 VRFs: start / wanted", inMany.start, wanted);
+    ratios.record("\"arp/config\" is exchanged / wanted", inMany.exchange, wanted);
+    ratios.record("all VRFs go / wanted", inMany.end, wanted);
   }
 }

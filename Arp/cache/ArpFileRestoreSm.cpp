@@ -6,7 +6,6 @@
 
 #include "Arp/Neigh.h"
 #include "Arp/cache/ArpFileRestoreIntfSm.h"
-#include "Arp/cache/CacheFile.h"
 #include "Kovnet/NetNs.h"
 
 namespace ArpRestore {

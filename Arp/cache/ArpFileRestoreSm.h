@@ -15,13 +15,13 @@
 // table or the configuration has already are left alone, except on a standby, whose table follows its kernel.
 #pragma once
 
+#include "Arp/cache/CacheFile.h"
 #include "Arp/cache/CacheInputs.h"
 #include "Kovkit/Run.h"
 #include "Model/ArpFile.h"
 
 namespace ArpRestore {
 using namespace Model;
-inline constinit Pelmo::TraceScope const traceScope{"ArpRestore"};
 
 class ArpFileRestoreSm : public Kuv::StateMachine {
  public:

@@ -3,10 +3,10 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "Arp/cache/ArpFileRestoreSm.h"
 #include "Pelmo/Descriptor.h"
 
 namespace ArpRestore {
+using Kovnet::EthAddr, Kovnet::IntfId, Kovnet::IpGenAddr, Pelmo::String;
 
 namespace {
 std::FILE* openRegular(String const& path) {

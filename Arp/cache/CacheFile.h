@@ -12,10 +12,12 @@
 #include <cstdio>
 #include <memory>
 
+#include "Brisktrace/Trace.h"
 #include "Kovnet/Types.h"
 #include "Kuv/Loop.h"
 
 namespace ArpRestore {
+inline constinit Pelmo::TraceScope const traceScope{"ArpRestore"};
 
 class CacheFile {
  public:

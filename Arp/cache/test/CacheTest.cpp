@@ -16,8 +16,12 @@ struct Cache : testing::Test {
     std::filesystem::remove_all(directory);
     std::filesystem::create_directory(directory);
     sw.vrfIs("blue");
-    sw.port("default", "Ethernet1", "10.0.1.1/24 2001:db8:1::1/64");
-    sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8:2::1/64");
+    for (auto* const host :
+         {&sw.host("default", "Ethernet1", "10.0.1.1/24 2001:db8:1::1/64", "10.0.1.2/24 2001:db8:1::2/64"),
+          &sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8:2::1/64", "10.0.2.2/24 2001:db8:2::2/64")}) {
+      host->macIs(mac2);
+      host->in.settingIs("ipv6/neigh/eth0/delay_first_probe_time", "3600");  // it answers, and asks for nobody
+    }
     configure();
   }
   ~Cache() override { Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr; }
@@ -62,6 +66,13 @@ struct Cache : testing::Test {
   bool isDone(Ptr<File::Entry> const& request) {
     return sw.comes([&] { return status()->opCount(request->name()) == request->opCount(); });
   }
+  static String asked(Recorder& wire) {  // whom the port has probed
+    String all;
+    for (auto const kind : {Frame::request, Frame::solicitation}) {
+      for (auto const& frame : wire.sent(kind)) all += frame.target.stringValue() + " ";
+    }
+    return all;
+  }
   void saveAll() {  // all neighbours are there, and in the file
     learn();
     ASSERT_TRUE(sw.shows(all));
@@ -80,9 +91,14 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   EXPECT_FALSE(sw.inKernel("blue", "10.0.2.2", "PERMANENT"));
   ASSERT_TRUE(sw.comes([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
   EXPECT_EQ(status()->opCount(recoverFile), 1u);
-  EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 0u);
-  sw.pass(306);
-  EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
+
+  // When the time for it is over, each of them is asked once whether it is still there.
+  Recorder one(sw.hosts.front().port), two(sw.hosts.back().port);
+  sw.pass(250);
+  EXPECT_EQ(asked(one) + asked(two), "");
+  sw.pass(60);
+  EXPECT_TRUE(sw.comes([&] { return asked(one) + asked(two) == "10.0.1.2 2001:db8:1::2 10.0.2.2 2001:db8:2::2 "; }))
+      << asked(one) + asked(two);
 
   // The agent restarts, and part of what it reads is exchanged: nothing is restored or renamed again.
   sw.in("blue").ip("neigh del 10.0.2.2 dev Ethernet2");
@@ -225,7 +241,8 @@ TEST_F(Cache, AStandbyKeepsUpWithTheActiveOnesFile) {
     copied->lastSynchronizedIs(copied->lastSynchronized() + 1);
   };
   using Status = FileReplication::FileStatus::Status;
-  for (auto const* addr : {"10.0.1.2", "10.0.1.3", "10.0.1.4"}) {
+  sw.hosts.front().answersForAll("10.0.1.128/25");
+  for (auto const* addr : {"10.0.1.2", "10.0.1.130", "10.0.1.131"}) {
     arrives(addr, Status::synchronized);
     seen.push_back(String("default ") + addr + " Ethernet1 " + mac2 + " learned");
     ASSERT_TRUE(sw.shows(seen));

@@ -119,7 +119,7 @@ class ArpActiveManager : public ArpManagerCommon {
   void timerStop();
   void handleClock();
 
-  void handleFibReadyVrf();
+  virtual void handleFibReadyVrf();
   KUV_ATTRIBUTE(bool, fibCheck)        // the VRF's routes have been declared ready, or no longer
   void reconcileKernelAndStatus();     // starts both reviews from the beginning
   void updateReviewedOnce() override;  // one of them, the pending queue's first pass or the backlog has ended
@@ -163,8 +163,12 @@ class ArpActiveManager : public ArpManagerCommon {
   template <class Family> void followInterfaces(Ptr<typename Family::IntfStatuses const> const& statuses);
   virtual bool ipIntfHas(IntfId intfId) const = 0;           // it has addresses of this family in the VRF
   virtual void handleWithdrawn(IpGenAddr const&, IntfId) {}  // it is about to leave the table
-  Intfs configuredIntfs(IpGenAddr const& addr) const;        // permanent entries; the empty one: without interface
-  Intfs permanentIntfs(IpGenAddr const& addr) const;         // where it is installed
+  // Learned neighbours of writers. One that is not taken, since another source came first: does the first one go, too?
+  // And does a link-local one wait for its interface's IPv6 status?
+  virtual bool refusedEndsFirst() const { return false; }
+  virtual bool learnedLinkLocalWaits() const { return true; }
+  Intfs configuredIntfs(IpGenAddr const& addr) const;  // permanent entries; the empty one: without interface
+  Intfs permanentIntfs(IpGenAddr const& addr) const;   // where it is installed
   void settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable);
   void withdrawStatic(IpGenAddr const& addr, IntfId intfId);
   void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the table

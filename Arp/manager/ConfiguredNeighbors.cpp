@@ -62,6 +62,7 @@ void ArpActiveManager::handleConfigured(InputConfigKey const& key) {
 void ArpActiveManager::handleInputConfigEntry(InputConfigKey const& key, Entry const& old, Entry const& now) {
   TRACE(8, "vrf {} key {}", vrfName(), key);
   if (key.addr.af() != managerAf()) return TRACE(1, "vrf {} ignoring {} of another family", vrfName(), key);
+  if (now && refusedEndsFirst() && shouldIgnoreDynamicEntry(old, *now)) return handleInputConfigEntry(key, old, {});
   if (key.addr.isV6LinkLocal()) return processV6LinkLocalConfig(key, old, now);
   if (now) {
     isDynamic(*now) ? processDynamicInputConfigAdd(key, old, *now) : processStaticInputConfigAdd(key, old, *now);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Arp/view/IpIntfViews.h"
+#include "Arp/view/MasksForVirtualIp.h"
 #include "Model/Fib.h"
 
 namespace Arp {
@@ -17,9 +18,12 @@ struct Ipv4 {
   using AllIntfStatuses = Ip::Status;  // of all VRFs
   static auto const& intfs(AllIntfStatuses const& all) { return all.ipIntfStatus_; }
   static constexpr auto allIntfsChanged = &AllIntfStatuses::ipIntfStatusChanged;
+  using OwnPrefix = Prefix;
   static Prefix own(IpGenPrefix const& prefix) { return prefix.v4Prefix(); }
   static IpGenPrefix noRoute() { return Prefix({}, Prefix::noRoute); }
+  using VirtualIps = MasksForVirtualIp;  // of the VRF
   static constexpr char manager[] = "ArpStatusManager", standbyManager[] = "ArpStatusStandbyManager";
+  static constexpr char adjacencyManager[] = "ArpManager";
 };
 
 struct Ipv6 {
@@ -33,9 +37,12 @@ struct Ipv6 {
   using AllIntfStatuses = Ip6::Status;
   static auto const& intfs(AllIntfStatuses const& all) { return all.intf_; }
   static constexpr auto allIntfsChanged = &AllIntfStatuses::intfChanged;
+  using OwnPrefix = Ip6Prefix;
   static Ip6Prefix own(IpGenPrefix const& prefix) { return prefix.v6Prefix(); }
   static IpGenPrefix noRoute() { return Ip6Prefix({}, Ip6Prefix::noRoute); }
+  using VirtualIps = VirtualIp::VirtualIp6Status;  // of all VRFs
   static constexpr char manager[] = "ArpIp6StatusManager", standbyManager[] = "ArpIp6StatusStandbyManager";
+  static constexpr char adjacencyManager[] = "ArpIp6Manager";
 };
 
 }  // namespace Arp

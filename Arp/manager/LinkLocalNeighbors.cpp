@@ -19,7 +19,8 @@ void ArpActiveManager::processV6LinkLocalConfig(InputConfigKey const& key, Entry
     configured.linkLocalsPerIntfIs(intfId)->linkLocalIs(addr);
   }
   if (now) {
-    if (!ipIntfHas(intfId)) return TRACE(8, "{} has no IPv6 status yet", intfId);
+    if ((isPermanent(now) || learnedLinkLocalWaits()) && !ipIntfHas(intfId))
+      return TRACE(8, "{} has no IPv6 status yet", intfId);
     return isPermanent(now) ? installStatic(*now, intfId) : setInputStatusForDynamic(*now);
   }
 

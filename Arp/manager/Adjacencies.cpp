@@ -1,0 +1,188 @@
+// Who stands below which route, and whom a change of a route or a FEC concerns?
+//
+// An address has one place, below its present route, and stands in the set of that prefix with all that it is there: as
+// configured, for each interface for which it is configured; as a next hop; and as published, for each interface on
+// which it is in the neighbour table. Host routes hang on the latter, so an address enters its new set before it leaves
+// the old one. A set is there while somebody stands in it: routes without neighbours cost nothing.
+//
+// For each FEC there is a list of the prefixes whose neighbours depend on it, and for all VRFs together one of the VRFs
+// that use it. A host route through a tunnel is on the list of its FEC, too: it decides that the route above counts.
+//
+// Concerned by a route is who stands below it, and who stands below the route above it and is covered by it. Without a
+// route above it is whoever is configured or a next hop and is covered: they stand nowhere. By a FEC it is who stands
+// below its prefixes. Learned neighbours that wait are concerned as well.
+#include "Arp/manager/ArpManager.h"
+
+namespace Arp {
+namespace {
+
+// The greatest addresses come first in a set.
+IntfIp firstOf(IpGenPrefix const& prefix) {
+  auto bytes = prefix.ipGenAddr().bytes();
+  for (unsigned bit = prefix.len(); bit < prefix.ipGenAddr().width(); ++bit) bytes.b[bit / 8] |= 0x80 >> bit % 8;
+  return {IntfId(~U64(0)), IpGenAddr(prefix.af(), bytes), {}};
+}
+
+}  // namespace
+
+// ---- whom it concerns
+
+void ArpManagerBase::handleRoute(IpGenPrefix const& prefix) {
+  TRACE(8, "vrf {} vrfId {} route {}", vrfName(), common.vrfId, prefix);
+  if (prefix.isNullPrefix()) return;
+  settleBelow(prefix, prefix);
+  settlePending(prefix);
+  auto const above = validRouteAbove(prefix);
+  above == IpGenPrefix() ? settleWithoutRoute(prefix) : settleBelow(above, prefix);
+}
+
+void ArpManagerBase::handleFec(FecId const& fecId) {
+  auto const list = adjacencyToPrefix(fecId);
+  if (!list) return;
+  TRACE(8, "vrf {} vrfId {} fecId {}", vrfName(), common.vrfId, fecId);
+  for (auto const& [prefix, addresses] : list->prefix()) {
+    if (prefix.isHost()) {
+      settleLater(prefix.ipGenAddr());  // it may stand elsewhere, because of a tunnel
+    } else {
+      settleBelow(prefix, prefix);
+      settlePending(prefix);
+    }
+  }
+}
+
+template <class F> void ArpManagerBase::eachBelow(IpGenPrefix const& route, IpGenPrefix const& covered, F use) const {
+  auto const set = fib.neighborsPerPrefix->ipsForPrefix(route);
+  if (!set) return;
+  for (auto const& ip : set->ip().from(firstOf(covered))) {
+    if (!covered.contains(ip.ipAddr)) return;
+    use(ip);
+  }
+}
+
+void ArpManagerBase::settleBelow(IpGenPrefix const& route, IpGenPrefix const& covered) {
+  eachBelow(route, covered, [this](IntfIp const& ip) { settleLater(ip.ipAddr); });
+}
+
+void ArpManagerBase::settlePending(IpGenPrefix const& covered) {
+  for (auto const& [intfId, pending] : pendingCodef()->status()) {
+    for (auto const& addr : pendingCodef()->pendingBelow(covered, intfId)) settleLater(addr);
+  }
+}
+
+void ArpManagerBase::settleWithoutRoute(IpGenPrefix const& covered) {
+  if (auto const config = active.inputPerAfVrf->config()) {
+    for (auto const& [key, entry] : config->afEntry().from({covered.ipGenAddr(), IntfId(0)})) {
+      if (!covered.contains(key.addr)) break;
+      settleLater(key.addr);
+    }
+  }
+  for (auto const& [key, intfId] : fib.clientNexthopStatus->clientNexthop().from({covered.ipGenAddr(), {}})) {
+    if (!covered.contains(key.ipAddr)) break;
+    settleLater(key.ipAddr);
+  }
+}
+
+// ---- places
+
+ArpManagerBase::Intfs ArpManagerBase::publishedIntfs(IpGenAddr const& addr) const {
+  Intfs intfs;
+  eachBelow(place(addr).prefix, IpGenPrefix(addr), [&](IntfIp const& ip) {
+    if (ip.entryType == EntryType::dynamicArp) intfs.push_back(ip.intfId);
+  });
+  return intfs;
+}
+
+bool ArpManagerBase::isPending(IpGenAddr const& addr) const {
+  for (auto const& [intfId, pending] : pendingCodef()->status()) {
+    if (pending->pendingNeighborHas(addr)) return true;
+  }
+  return false;
+}
+
+void ArpManagerBase::handleWithdrawn(IpGenAddr const& addr, IntfId intfId) {
+  auto intfs = publishedIntfs(addr);
+  intfs.erase(std::remove(intfs.begin(), intfs.end(), intfId), intfs.end());
+  file(addr, place(addr), intfs);
+}
+
+void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& published) {
+  std::vector<IntfIp> ips;
+  for (auto const intfId : published) ips.push_back({intfId, addr, EntryType::dynamicArp});
+  for (auto const intfId : configuredIntfs(addr)) ips.push_back({intfId, addr, EntryType::staticArp});
+  if (isNexthopOfRoute(addr)) ips.push_back({{}, addr, EntryType::nexthop});
+  if (ips.empty() && !isPending(addr)) now = {};
+
+  auto const before = place(addr);
+  if (now != before) {
+    follow(now, addr, 1);
+    follow(before, addr, -1);
+    now == Place() ? void(placeDel(addr)) : placeIs(addr, now);
+  }
+  auto& sets = *fib.neighborsPerPrefix;
+  if (!ips.empty() && now.prefix != IpGenPrefix()) {
+    auto const set = sets.ipsForPrefixIs(now.prefix);
+    for (auto const& ip : ips) set->ipIs(ip);
+  }
+  auto const left = sets.ipsForPrefix(before.prefix);
+  if (!left) return;
+  eachBelow(before.prefix, IpGenPrefix(addr), [&](IntfIp const& ip) {
+    if (now.prefix != before.prefix || std::find(ips.begin(), ips.end(), ip) == ips.end()) left->ipDel(ip);
+  });
+  if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
+}
+
+// A manager before this one has left its sets. Host routes hang on the published neighbours; the rest is filled in
+// anew.
+void ArpManagerBase::takeUpPublished() {
+  auto& sets = *fib.neighborsPerPrefix;
+  for (auto const& [prefix, set] : sets.ipsForPrefix()) {
+    if (prefix.af() != managerAf()) continue;
+    for (auto const& ip : set->ip()) {
+      if (ip.entryType != EntryType::dynamicArp) {
+        set->ipDel(ip);
+      } else {
+        placeIs(ip.ipAddr, {prefix, {}, {}});
+        settleLater(ip.ipAddr);
+      }
+    }
+    if (set->ip().empty()) sets.ipsForPrefixDel(prefix);
+  }
+}
+
+// ---- on which FECs they depend
+
+void ArpManagerBase::follow(Place const& place, IpGenAddr const& addr, int by) {
+  dependsOn(place.fecId, place.prefix, by);
+  dependsOn(place.tunnelFecId, IpGenPrefix(addr), by);
+}
+
+void ArpManagerBase::dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by) {
+  if (fecId == FecId()) return;
+  bool const known = adjacencyToPrefixHas(fecId);
+  auto const list = adjacencyToPrefixIs(fecId);
+  U32 const addresses = list->prefix(prefix) + by;
+  addresses ? list->prefixIs(prefix, addresses) : void(list->prefixDel(prefix));
+  if (list->prefix().empty()) adjacencyToPrefixDel(fecId);
+  if (known != adjacencyToPrefixHas(fecId)) maybeAddOrDeleteFecVrfList(fecId);
+}
+
+void ArpManagerBase::maybeAddOrDeleteFecVrfList(FecId const& fecId) {
+  auto& lists = *fib.allFecsVrfList;
+  auto const list = lists.fecVrfListIs(fecId);
+  if (adjacencyToPrefixHas(fecId)) {
+    TRACE(6, "add vrf {} to fecVrfList for fecId {}, {}", vrfName(), fecId, managerAf());
+    return list->vrfNameIs(vrfName());
+  }
+  TRACE(6, "delete vrf {} from fecVrfList for fecId {}, {}", vrfName(), fecId, managerAf());
+  list->vrfNameDel(vrfName());
+  if (list->vrfName().empty()) lists.fecVrfListDel(fecId);
+}
+
+FecId ArpManagerBase::prefixToAdjacency(IpGenPrefix const& prefix) const {
+  auto const set = fib.neighborsPerPrefix->ipsForPrefix(prefix);
+  if (!set) return {};
+  for (auto const& ip : set->ip()) return place(ip.ipAddr).fecId;
+  return {};
+}
+
+}  // namespace Arp

@@ -1,0 +1,98 @@
+// Next hops that other agents ask for, and those of the FIB itself, which is one client more ("Fib").
+//
+// A client may name the interface of a next hop. Then it is monitored there, whatever the routes say. Otherwise it is
+// monitored on the interface of each via of its route, tunnels included, and follows the route. The monitored ones are
+// one input of the machines in Arp/nexthop/, which probe them.
+#include "Arp/manager/ArpManager.h"
+
+namespace Arp {
+
+// A next hop without interface stands below its route.
+bool ArpManagerBase::isNexthopOfRoute(IpGenAddr const& addr) const {
+  return fib.clientNexthopAgg->clientNexthopHas({addr, IntfId()});
+}
+
+void ArpManagerBase::followClientNexthops() {
+  auto const follow = [this](auto const& requests, auto changed) {
+    watch(fib.vrfAggNexthopRequest, changed, &ArpManagerBase::handleClientNexthop);
+    for (auto const& [key, request] : requests) handleClientNexthop(key);
+  };
+  auto const& all = *fib.vrfAggNexthopRequest;
+  managerAf() == Kovnet::ipv4() ? follow(all.ipRequest(), &VrfAggNexthopRequest::ipRequestChanged)
+                                : follow(all.ip6Request(), &VrfAggNexthopRequest::ip6RequestChanged);
+}
+
+void ArpManagerBase::handleClientNexthop(ClientNexthopKey const& key) {
+  auto const& all = *fib.vrfAggNexthopRequest;
+  auto const& requests = managerAf() == Kovnet::ipv4() ? all.ipRequest_ : all.ip6Request_;
+  TRACE(3, "vrf {} next-hop {} client {}", vrfName(), key.ipAddr, key.client);
+  doUpdateClientNexthop(requests.has(key), key.ipAddr, requests.get(key).intfId, key.client);
+}
+
+void ArpManagerBase::doUpdateClientNexthop(bool add, IpGenAddr const& addr, IntfId intfId, String const& client) {
+  if (addr.af() != managerAf()) return;
+  ClientNexthopKey const key{addr, client};
+  auto& byClient = *fib.clientNexthopStatus;
+  auto& byNexthop = *fib.clientNexthopAgg;
+  bool const known = byClient.clientNexthopHas(key);
+  TRACE(3, "{} vrf {} next-hop {} on {} for client {}", add ? "adding" : "removing", vrfName(), addr, intfId, client);
+  if (known) {
+    auto const before = byClient.clientNexthop(key);
+    if (add && before == intfId) return;
+    byClient.clientNexthopDel(key);
+    auto const clients = byNexthop.clientNexthopIs({addr, before});
+    clients->clientDel(client);
+    if (clients->client().empty()) byNexthop.clientNexthopDel({addr, before});
+  }
+  if (add) {
+    byClient.clientNexthopIs(key, intfId);
+    byNexthop.clientNexthopIs({addr, intfId})->clientIs(client);
+  }
+  if (!known && !add) return;
+  addr.isV6LinkLocal() ? settleNexthop(addr, {}) : settleLater(addr);  // the former have no route
+}
+
+void ArpManagerBase::settleNexthop(IpGenAddr const& addr, Adjacency const& at) {
+  auto& monitored = *fib.nhAggOpIntfIdInput;
+  Intfs before, now;
+  for (auto const& [nexthop, request] : monitored.nextHop().from({addr, IntfId(0)})) {
+    if (nexthop.ipGenAddr != addr) break;
+    before.push_back(nexthop.intfId);
+  }
+  for (auto const& [key, intfId] : fib.clientNexthopStatus->clientNexthop().from({addr, {}})) {
+    if (key.ipAddr != addr) break;
+    if (intfId != IntfId()) {
+      now.push_back(intfId);
+    } else if (at.state == Adjacency::State::waiting) {
+      now.insert(now.end(), before.begin(), before.end());
+    } else {
+      for (auto const& via : at.vias) now.push_back(via.intfId);
+    }
+  }
+  for (auto const intfId : before) {
+    if (!contains(now, intfId)) monitored.nextHopDel({addr, intfId});
+  }
+  for (auto const intfId : now) {
+    if (eligibleMonitoredNextHopEntry(intfId, addr)) monitored.nextHopIs({addr, intfId});
+  }
+}
+
+// What the manager has asked others for ends with it.
+void ArpManagerBase::handleDestruction() {
+  auto const mine = [this](IpGenAddr const& addr) { return addr.af() == managerAf(); };
+  for (auto const& [key, intfId] : fib.clientNexthopStatus->clientNexthop()) {
+    if (mine(key.ipAddr)) fib.clientNexthopStatus->clientNexthopDel(key);
+  }
+  for (auto const& [nexthop, clients] : fib.clientNexthopAgg->clientNexthop()) {
+    if (mine(nexthop.ipGenAddr)) fib.clientNexthopAgg->clientNexthopDel(nexthop);
+  }
+  for (auto const& [nexthop, request] : fib.nhAggOpIntfIdInput->nextHop()) {
+    if (mine(nexthop.ipGenAddr)) fib.nhAggOpIntfIdInput->nextHopDel(nexthop);
+  }
+  for (auto const& [fecId, prefixes] : adjacencyToPrefix()) {
+    adjacencyToPrefixDel(fecId);
+    maybeAddOrDeleteFecVrfList(fecId);
+  }
+}
+
+}  // namespace Arp

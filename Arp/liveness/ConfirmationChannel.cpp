@@ -2,6 +2,7 @@
 
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -118,6 +119,14 @@ void ConfirmationChannel::fail(Kuv::Errno const& failure) {
 
 // ---- The answers
 
+namespace {
+// Who stops after the last answer is never called again, and does not learn that it was the last.
+bool hasMore(int descriptor) {
+  pollfd waiting{.fd = descriptor, .events = POLLIN, .revents = 0};
+  return poll(&waiting, 1, 0) > 0;
+}
+}  // namespace
+
 void ConfirmationChannel::handleReadable() {
   alignas(nlmsghdr) static char buffer[16384];
   auto const endTime = Kuv::System::currentTime() + maxProcessTime;
@@ -136,7 +145,7 @@ void ConfirmationChannel::handleReadable() {
                sizeof buffer, size))
       continue;
     if (int const error = read(buffer, size)) return fail(Kuv::Errno(error, "RTM_GETNEIGH"));
-  } while (Kuv::System::currentTime() <= endTime);
+  } while (Kuv::System::currentTime() <= endTime || !hasMore(netlinkNeighFd()->descriptor()));
   TRACE(5, "yielding because current time is greater than endTime for fd {}", netlinkNeighFd()->descriptor());
 }
 

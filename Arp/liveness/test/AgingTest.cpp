@@ -78,6 +78,19 @@ TEST_F(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
   EXPECT_EQ(sw.in("blue").ip("neigh show nud all").find("66 "), String::npos) << sw.in("blue").ip("neigh show nud all");
 }
 
+// The time for reading the kernel's answers may be up with any of them: here it is with each, the last one included.
+TEST_F(Aging, GoesOnWhereverReadingStops) {
+  sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
+  timeoutsAre(10);
+  sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2"));
+  silent("blue", "10.0.2.66", "Ethernet2");
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  sw.agent->vrfRootSm()->vrfRoot("blue")->arpMonitorSm()->ip4Channel()->maxProcessTime = -1;
+  sw.pass(60);
+  EXPECT_TRUE(sw.shows({}));
+}
+
 // However it is asked, and whatever MAC it has by then, a host that answers stays.
 TEST_F(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");

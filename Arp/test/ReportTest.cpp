@@ -32,12 +32,11 @@ TEST_F(Report, HasARecordForEachChangeOfEitherFamily) {
   vrfComes("blue");
   vrfGoes("blue");
   std::sort(sw.records.begin(), sw.records.end());
-  EXPECT_EQ(sw.records, (Lines{"added 10.0.2.2 Ethernet2 blue 02:00:00:00:00:02 dynamic",
-                               "added 2001:db8::2 Ethernet2 blue 02:00:00:00:00:02 dynamic",
-                               "added 2001:db8::7 Ethernet2 blue 02:00:00:00:00:07 static",
-                               "removed 10.0.2.2 Ethernet2 blue 00:00:00:00:00:00 dynamic",
-                               "removed 2001:db8::2 Ethernet2 blue 00:00:00:00:00:00 dynamic",
-                               "removed 2001:db8::7 Ethernet2 blue 00:00:00:00:00:00 dynamic"}));
+  EXPECT_EQ(sw.records,
+            (Lines{"added 10.0.2.2 Ethernet2 blue 02:00:00:00:00:02 dynamic",
+                   "added 2001:db8::2 Ethernet2 blue 02:00:00:00:00:02 dynamic",
+                   "added 2001:db8::7 Ethernet2 blue 02:00:00:00:00:07 static", "removed 10.0.2.2 Ethernet2 blue",
+                   "removed 2001:db8::2 Ethernet2 blue", "removed 2001:db8::7 Ethernet2 blue"}));
 }
 
 }  // namespace

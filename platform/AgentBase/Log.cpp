@@ -56,8 +56,10 @@ auto& output() {
 void outputIs(std::function<void(std::string_view line)> next) { output() = std::move(next); }
 
 Pelmo::String lineOf(ArpEvent const& event) {
-  auto line = Kuv::format("{} {} {} {} {} {}", event.changeType, event.ipGenAddr, event.intfId, event.vrfName,
-                          event.ethAddr, event.isStatic ? "static" : "dynamic");
+  auto line = Kuv::format("{} {} {} {}", event.changeType, event.ipGenAddr, event.intfId, event.vrfName);
+  // The record of a removal does not know what the neighbour was.
+  if (event.changeType != "removed")
+    line += Kuv::format(" {} {}", event.ethAddr, event.isStatic ? "static" : "dynamic");
   keepToOneLine(line);
   return line;
 }

@@ -40,9 +40,8 @@ TEST(EventMonitor, WritesALineForEachRecord) {
   event.isStatic = 0;
   helper->logNeighbor(event);
   EventMon_Arp::outputIs({});
-  EXPECT_EQ(lines,
-            (std::vector<std::string>{"added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static",
-                                      "removed 10.0.1.2 Ethernet1 blue?removed ?[2J 02:00:00:00:00:09 dynamic"}));
+  EXPECT_EQ(lines, (std::vector<std::string>{"added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static",
+                                             "removed 10.0.1.2 Ethernet1 blue?removed ?[2J"}));
 }
 
 TEST(Toggles, AnswerFromTheFileOnceAndOtherwiseWithTheDefault) {

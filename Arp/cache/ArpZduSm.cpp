@@ -91,12 +91,15 @@ void ArpZduSm::announce() {
   passes_.add(in.ipStatus->ipIntfStatus(), [this](auto const& item) { sendToAll<Arp::GratuitousArp>(*item.second); });
   passes_.add(in.ip6Status->intf(), [this](auto const& item) { sendToAll<Arp::GratuitousNd>(*item.second); });
   passes_.add(in.arpQuarm->neighborEntry(), [this](auto const& item) { sendUnicastNAPkt(item.second); });
-  passes_.add(pamCollection(), [this](auto const& item) { pamCollectionDel(item.first); });  // each takes a while
   run_.timeMinIs(0);
 }
 
 void ArpZduSm::handleRun() {
   if (!passes_.slice(run_)) return run_.timeMinIs(0);
+  if (!pamCollection().empty()) {  // one a slice: the kernel takes its time to close a packet socket
+    pamCollectionDel((*pamCollection().begin()).first);
+    return run_.timeMinIs(0);
+  }
   TRACE(1, "the hosts have been told");
   state_ = State::idle;
   in.shutdownStagesHelper->doStageComplete(shutdownStage);

@@ -48,8 +48,9 @@ class ArpZduSm : public Kuv::StateMachine {
   } const in;
   explicit ArpZduSm(Inputs inputs);
 
-  void handleZduShutdown();     // the stage has begun
-  void restoreZduArpEntries();  // validateArpState follows
+  void handleZduShutdown();                                  // the stage has begun
+  void restoreZduArpEntries();                               // validateArpState follows
+  KUV_CHILDREN(NamespaceName, PamCollection, pamCollection)  // while the hosts are told
 
  private:
   struct Port {  // where to send, and as whom
@@ -74,7 +75,6 @@ class ArpZduSm : public Kuv::StateMachine {
   template <class Family> void sendToAll(typename Family::Intf const& intf);
   Port portOf(IntfId intfId, Ptr<L3::Intf::Status const> const& l3Status);
   Ptr<PamCollection> pamCollectionOf(VrfName const& vrfName);
-  KUV_CHILDREN(NamespaceName, PamCollection, pamCollection)
 
   String const zduArpFileName_, zduArpBackUpFileName_;
   State state_ = State::idle;

@@ -72,6 +72,7 @@ TEST_F(HitlessReload, HostsAreToldOnceMoreAndNeighborsAreBackBeforeTheStageIsCom
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   shutDown();
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr;
+  EXPECT_TRUE(sw.agent->arpZduSm()->pamCollection().empty());
   auto frames = told(wire.frames());
   std::erase_if(frames, [](String const& line) { return line.find("fe80") != String::npos; });
   EXPECT_EQ(frames, Lines({"reply 10.0.3.1 to 10.0.3.9", "reply 10.0.3.2 to 10.0.3.9", "request 10.0.3.1 to 10.0.3.1",

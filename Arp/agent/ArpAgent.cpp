@@ -122,7 +122,7 @@ void Agent::handleRedundancyStatus() {
   auto const mode = redundancyStatus()->mode();
   bool const told = isBuilt() || mode == 3 || mode == 5;  // the supervisor has said once that it works
   if (!localEntitiesCreated() || !told) return;
-  if (!toggleArpFibRefactorEnabled()) return TRACE(0, "no neighbours are served: ArpFibRefactor is off");
+  if (!toggleArpFibRefactorEnabled()) TRACE(0, "no host routes are published: ArpFibRefactor is off");
   if (standbyMode() != agentRunMode()->isStandby()) {
     vrfRootSmDel();
     arpCommonDataSmDel();
@@ -337,7 +337,11 @@ VrfShared Agent::shared() {
           .attHostV4AddDispatcher = attHostV4AddDispatcher(),
           .attHostV4DelDispatcher = attHostV4DelDispatcher(),
           .attHostV6AddDispatcher = attHostV6AddDispatcher(),
-          .attHostV6DelDispatcher = attHostV6DelDispatcher()};
+          .attHostV6DelDispatcher = attHostV6DelDispatcher(),
+          .neighborsPerPrefix = neighborsPerPrefix(),
+          .allFecsVrfList4 = allFecsVrfList4(),
+          .allFecsVrfList6 = allFecsVrfList6(),
+          .aggNexthopRequestConfig = mnhAggNexthopRequestConfig()};
 }
 
 void Agent::doStage(String const& stageClass, String const& stage) {

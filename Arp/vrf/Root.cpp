@@ -1,5 +1,7 @@
 #include "Arp/vrf/Root.h"
 
+#include "Arp/view/Toggles.h"
+
 namespace Arp {
 
 VrfRoot::VrfRoot(Inputs inputs) : VrfManagers(std::move(inputs)), tryAgain_(in.shared.clock) {
@@ -130,6 +132,7 @@ KernelNeighborDel VrfRoot::neighborDel() {
 }
 
 void VrfRoot::initArpManager(U32 id) {
+  if (!toggleArpFibRefactorEnabled()) return initAdjacencyManagers(id);
   if (trieContext()->v4Ready()) {
     startFeature("IPv4 manager", [&] {
       auto inputs = statusManagerInputs<Ipv4>(id);
@@ -177,6 +180,55 @@ template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusMa
           .connectedAndUnderRouteStatus = {},
           .trie = v4 ? connTrie() : connTrie6(),
           .ipStatus = {}};
+}
+
+// They wait for no trie: who has no route yet waits below them.
+void VrfRoot::initAdjacencyManagers(U32 id) {
+  auto const& vrfName = in.vrf.vrfName;
+  auto const& shared = in.shared;
+  vrfFibIs({vrfName, shared.fecModeStatus->fecMode(), shared.shmemEm});
+  unheardIs();
+  startFeature("IPv4 manager", [&] {
+    auto inputs = adjacencyManagerInputs<Ipv4>(id);
+    inputs.routeStatus = vrfFib()->routeStatus();
+    inputs.trie = vrfFib()->trie();
+    inputs.ipStatus = shared.ipIntfStatusSm->createArpIpStatus(vrfName);
+    inputs.virtualIps = shared.vrfMasksForVirtualIp->masksForVirtualIpIs(vrfName);
+    arpStatusStandbyManagerDel();
+    arpManagerIs(std::move(inputs));
+  });
+  startFeature("IPv6 manager", [&] {
+    auto inputs = adjacencyManagerInputs<Ipv6>(id);
+    inputs.routeStatus = vrfFib()->routeStatus6();
+    inputs.trie = vrfFib()->trie6();
+    inputs.ipStatus = shared.ip6IntfStatusSm->createArpIp6Status(vrfName);
+    inputs.virtualIps = shared.mounts->virtualIp6Status();
+    arpIp6StatusStandbyManagerDel();
+    arpIp6ManagerIs(std::move(inputs));
+  });
+}
+
+template <class Family> typename AdjacencyManager<Family>::Inputs VrfRoot::adjacencyManagerInputs(U32 id) {
+  auto const& [vrfName, ns, vrfId] = in.vrf;
+  auto const& shared = in.shared;
+  auto common = statusManagerInputs<Family>(id);
+  common.manager.attHostAddDispatcher = common.manager.attHostDelDispatcher = unheard();
+  auto const fecs = vrfFib()->fecs->forwardingStatus();
+  return {.manager = std::move(common.manager),
+          .active = std::move(common.active),
+          .fib = {.forwardingStatus = fecs,
+                  .perVrfForwardingStatus = fecs,
+                  .neighborsPerPrefix = shared.neighborsPerPrefix->vrfAddrSetIs(vrfId),
+                  .allFecsVrfList = Family::af == Kovnet::ipv4() ? shared.allFecsVrfList4 : shared.allFecsVrfList6,
+                  .virtualIpAsReceiveRoute = shared.mounts->virtualIpAsReceiveRoute(),
+                  .vrfAggNexthopRequest = shared.aggNexthopRequestConfig->nexthopConfigIs(vrfName),
+                  .clientNexthopStatus = vrfFib()->mnhClientNexthop(),
+                  .clientNexthopAgg = vrfFib()->mnhClientNexthopAgg(),
+                  .nhAggOpIntfIdInput = shared.aggOpIntfIdNhInputVrfDir->vrfStatusIs(vrfName)},
+          .routeStatus = {},
+          .trie = {},
+          .ipStatus = {},
+          .virtualIps = {}};
 }
 
 void VrfRoot::handleFailure(char const* name, std::exception const& failure) {

@@ -21,6 +21,7 @@
 #include "Arp/nexthop/MonitoredNexthopSm.h"
 #include "Arp/nexthop/ProactiveArpInputSm.h"
 #include "Arp/vrf/ArpEventMonSm.h"
+#include "Arp/vrf/VrfFib.h"
 #include "Arp/vrf/VrfManagers.h"
 #include "Arp/vrf/VrfProxies.h"
 
@@ -61,6 +62,8 @@ class VrfRoot : public VrfManagers, public TableReader {
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, connTrieBuilder)
   KUV_CHILD(Routing::TrieGen, connTrie6)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder6, connTrieBuilder6)
+  KUV_CHILD(VrfFib, vrfFib)                 // while its managers go by it
+  KUV_CHILD(DispatchAttachedHost, unheard)  // what they say of host routes
   KUV_CHILD(VrfProxies, proxies)
   KUV_CHILD(TrieContext, trieContext)
   KUV_CHILD(MonitoredNexthopAgent::MonitoredNexthopSm, monitoredNexthopSm)
@@ -77,6 +80,8 @@ class VrfRoot : public VrfManagers, public TableReader {
   MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
   void handleFailure(char const* name, std::exception const& failure);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);
+  template <class Family> typename AdjacencyManager<Family>::Inputs adjacencyManagerInputs(U32 nsId);
+  void initAdjacencyManagers(U32 nsId);
   Kuv::Alarm tryAgain_;
   bool mirror_ = false;
 };

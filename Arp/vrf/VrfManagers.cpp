@@ -24,6 +24,8 @@ Ptr<Interface::DeviceIntfStatusDir> VrfManagers::devices() const {
 void VrfManagers::endManagers() {
   arpStatusManagerDel();
   arpIp6StatusManagerDel();
+  arpManagerDel();
+  arpIp6ManagerDel();
   arpStatusStandbyManagerDel();
   arpIp6StatusStandbyManagerDel();
 }
@@ -57,17 +59,17 @@ ManagerInputs VrfManagers::managerInputs(AddressFamily af, U32 id) const {
 void VrfManagers::initArpStandbyManager(U32 id) {
   TRACE(8, "vrf {} nsId {}", in.vrf.vrfName, id);
   nsIdIs(id);
-  if (!arpStatusManager()) arpStatusStandbyManagerIs(managerInputs(Kovnet::ipv4(), id));
-  if (!arpIp6StatusManager()) arpIp6StatusStandbyManagerIs(managerInputs(Kovnet::ipv6(), id));
+  if (!arpStatusManager() && !arpManager()) arpStatusStandbyManagerIs(managerInputs(Kovnet::ipv4(), id));
+  if (!arpIp6StatusManager() && !arpIp6Manager()) arpIp6StatusStandbyManagerIs(managerInputs(Kovnet::ipv6(), id));
 }
 
 Ptr<ArpManagerCommon> VrfManagers::manager(AddressFamily af) {
-  auto const either = [](auto const& active, auto const& standby) -> Ptr<ArpManagerCommon> {
-    if (active) return active;
-    return standby;
+  auto const any = [](std::initializer_list<Ptr<ArpManagerCommon>> managers) {
+    auto const found = std::find_if(managers.begin(), managers.end(), [](auto const& manager) { return !!manager; });
+    return found == managers.end() ? nullptr : *found;
   };
-  return af == Kovnet::ipv4() ? either(arpStatusManager(), arpStatusStandbyManager())
-                              : either(arpIp6StatusManager(), arpIp6StatusStandbyManager());
+  return af == Kovnet::ipv4() ? any({arpStatusManager(), arpManager(), arpStatusStandbyManager()})
+                              : any({arpIp6StatusManager(), arpIp6Manager(), arpIp6StatusStandbyManager()});
 }
 
 void VrfManagers::leave() {

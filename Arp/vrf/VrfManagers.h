@@ -2,12 +2,14 @@
 // managers.
 //
 // Each address family has at most one manager. The standby one mirrors the kernel's neighbours into the neighbour table
-// and touches nothing; the active one decides about them. On a standby supervisor there are only the former
+// and touches nothing; the active one decides about them, by the VRF's connected routes or, when the toggle
+// "ArpFibRefactor" is off, by the FIB's own. On a standby supervisor there are only the former
 // (ManagerContext); on the active one the VRF's root (Root.h) begins with them and goes over to the latter.
 //
 // A VRF stands in the directories that others look VRFs up in (AllVrfDir, CommonData) from its beginning to its end.
 #pragma once
 
+#include "Arp/manager/ArpManager.h"
 #include "Arp/manager/ArpStatusManager.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
 #include "Arp/view/TryAgain.h"
@@ -43,6 +45,8 @@ class VrfManagers : public Kuv::StateMachine {
   KUV_CHILD(ArpStatusStandbyManager, arpStatusStandbyManager)
   KUV_CHILD(ArpIp6StatusManager, arpIp6StatusManager)
   KUV_CHILD(ArpIp6StatusStandbyManager, arpIp6StatusStandbyManager)
+  KUV_CHILD(ArpManager, arpManager)
+  KUV_CHILD(ArpIp6Manager, arpIp6Manager)
 
  protected:
   ManagerInputs managerInputs(AddressFamily af, U32 nsId) const;

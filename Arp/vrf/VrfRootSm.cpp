@@ -48,6 +48,7 @@ void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
   for (auto const af : {Kovnet::ipv4(), Kovnet::ipv6()}) shared.reconcileSm->endVrfReconcile(vrfId, af);
   shared.fibReady->vrfDel(vrfName);
   shared.arpReviewedStatus->vrfDel(vrfId);
+  shared.neighborsPerPrefix->vrfAddrSetDel(vrfId);
   shared.inputRoot->cleanupVrf(vrfName);
 }
 

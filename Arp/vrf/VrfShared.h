@@ -9,7 +9,9 @@
 #include "Arp/input/InputRoot.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
 #include "Arp/liveness/ArpReviewedEntriesSm.h"
+#include "Arp/view/AddrSet.h"
 #include "Arp/view/AllVrfDir.h"
+#include "Arp/view/ClientNexthop.h"
 #include "Arp/view/CommonData.h"
 #include "Arp/view/FibReady.h"
 #include "Arp/view/IpIntfViewSms.h"
@@ -61,6 +63,10 @@ struct VrfShared {
   Ptr<MonitoredNexthop::Input::VrfStatusDir> aggOpIntfIdNhInputVrfDir, ribInputVrfDir;
   Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
       attHostV6DelDispatcher;
+  // For the managers by the FIB's routes.
+  Ptr<AllVrfsAddrSet> neighborsPerPrefix;
+  Ptr<AllFecsVrfList> allFecsVrfList4, allFecsVrfList6;
+  Ptr<AggNexthopRequestConfig> aggNexthopRequestConfig;
   bool operator==(VrfShared const&) const = default;
 };
 

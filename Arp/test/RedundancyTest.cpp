@@ -75,6 +75,16 @@ TEST_F(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   EXPECT_EQ(sw.left, Lines());
 }
 
+TEST_F(Redundancy, AStandbyThatLearnsItsRoleLateIsOne) {
+  sw.supervisor(0, 1);
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return sw.agent->agentRunMode()->isActive(); }));
+  sw.supervisor(3, 3);
+  ASSERT_TRUE(sw.shows(inDefault));
+  EXPECT_TRUE(sw.agent->agentRunMode()->isStandby());
+  EXPECT_FALSE(sw.inKernel("blue", "10.0.2.7", mac7));
+}
+
 TEST_F(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorWorks) {
   sw.supervisor(0, 1);
   sw.start();

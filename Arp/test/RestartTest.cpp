@@ -86,6 +86,18 @@ TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
+TEST_F(Restart, WhatCannotBeMountedIsMountedAgain) {
+  auto const other = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");  // another process
+  auto const path = "routing/attachedRouteStatus";
+  ASSERT_TRUE(other->doMount(path, Kuv::typeName<Routing::AttachedRouteStatus>(), {true, {}}));
+  sw.start();
+  sw.pass(20);
+  EXPECT_FALSE(sw.agent->isBuilt());
+  other->doUnmount(path);
+  sw.pass(5);
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+}
+
 TEST_F(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));

@@ -171,7 +171,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   std::map<Neighbor, EthAddr> allowed;  // learned, and at no time since refused by the rule
   FibRoutes() {
     if (GetParam() / 2 % 2) slices().yieldInTest = [] { return true; };
-    if (GetParam() % 3 == 0) {
+    if (!v6) {
       bed->table<Ip::Status>("ip/status")->ipIntfStatus(e2)->unnumberedIntfIdIs(e1);
       world.unnumbered.insert(e2);
     }
@@ -188,7 +188,8 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
         any<String>(v6 ? std::vector<String>{"2001:db8:1::3", "2001:db8:1:1::3", "2001:db8:1:1::7", "2001:db8:1:1::99"}
                        : std::vector<String>{"10.1.0.3", "10.1.1.3", "10.1.1.7", "10.1.1.99"}));
   }
-  FecId fecId() { return FecId((U64(1) << 32) + upTo(4)); }
+  static FecId fecId(U64 number) { return FecId((U64(1) << 32) + number); }
+  FecId fecId() { return fecId(upTo(4)); }
   template <class... A> void note(Pelmo::Message<sizeof...(A)> message, A const&... a) {
     done.push_back(Kuv::format(message, a...));
   }
@@ -229,7 +230,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     vias.clear();
     for (auto count = 1 + upTo(2); count > 0; --count) {
       IpGenAddr const gateway = upTo(3) ? IpGenAddr() : upTo(2) ? addr() : IpGenAddr(v6 ? "2001:db8:9::1" : "10.9.0.1");
-      vias.push_back({gateway, upTo(8) ? intf() : IntfId("DynamicTunnel1")});
+      vias.push_back({gateway, upTo(id == fecId(3) ? 2 : 16) ? intf() : IntfId("DynamicTunnel1")});
     }
     bed->fecs->fecDirectIs({id, vias});
     note("fec {} {}", id, Kuv::text(vias));
@@ -417,7 +418,7 @@ TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
       if (upTo(2)) Kuv::activityManager().turn(0);
     }
     for (U64 id = 0; id < 4; ++id) {
-      if (FecId const fec((U64(1) << 32) + id); !world.fecs.contains(fec)) fecIs(fec);
+      if (!world.fecs.contains(fecId(id))) fecIs(fecId(id));
     }
     std::erase_if(allowed, [this](auto const& each) { return !world.mayBeLearned(each.first); });
     auto const when = [&] { return Kuv::format("round {} after {}", round, testing::PrintToString(done)); };
@@ -432,6 +433,25 @@ TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, FibRoutes, testing::Range(1u, 7u));
+
+TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {
+  auto const bed = Pelmo::make<FibBed>();
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  bed->cable("Ethernet2", "10.1.1.1/24");
+  FecId const straight(1), tunnel(2);
+  bed->fecs->fecDirectIs({straight, {{{}, e1}}});
+  bed->fecs->fecDirectIs({tunnel, {{{}, IntfId("DynamicTunnel1")}}});
+  bed->fibRoutes->routeIs({Prefix("10.1.0.0/16"), straight, RouteType::forward, 1});
+  bed->fibRoutes->routeIs({Prefix("10.1.0.7/32"), tunnel, RouteType::forward, 1});
+  bed->begin();
+  bed->configure("10.1.0.7", IntfId(), "02:00:00:00:00:07");
+  auto const standsOn = [&](String const& intf) {
+    return comes([&] { return bed->published() == Bed::Lines{"10.1.0.7 " + intf + " 02:00:00:00:00:07 static 50"}; });
+  };
+  EXPECT_TRUE(standsOn("Ethernet1"));
+  bed->fecs->fecDirectIs({tunnel, {{{}, e2}}});
+  EXPECT_TRUE(standsOn("Ethernet2"));
+}
 
 }  // namespace
 }  // namespace Arp

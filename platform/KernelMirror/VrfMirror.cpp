@@ -133,9 +133,16 @@ void VrfMirror::withdraw() {
 void VrfMirror::passBegins() {
   ++pass_;
   reads_ = Reads::all;
-  unseen_ = neighbors_.size();
+  readingsLeft_ = 8;
+  readNeighborsAnew();
   kernel()->notifyOnReadableIs(false);
   work_.timeMinIs(0);
+}
+
+void VrfMirror::readNeighborsAnew() {
+  ++reading_;
+  unseen_ = neighbors_.size();
+  toldTwice_ = false;
 }
 
 void VrfMirror::handleWork() try {
@@ -152,6 +159,11 @@ void VrfMirror::handleWork() try {
 bool VrfMirror::goOn() {
   if (reads_ != Reads::nothing) {
     if (feed_->readPass()) return true;
+    if (reads_ == Reads::all && toldTwice_ && readingsLeft_-- > 0) {
+      readNeighborsAnew();
+      feed_->readNeighborsAgain();
+      return true;
+    }
     bool const again = reads_ == Reads::all && unseen_ > 0;
     reads_ = again ? Reads::neighborsAgain : Reads::nothing;
     if (again) feed_->readNeighborsAgain();
@@ -160,7 +172,7 @@ bool VrfMirror::goOn() {
   }
   if (unseen_ > 0) {
     auto const each = next_++;
-    if (each->second != pass_) neighborDel(each->first);
+    if (each->second != reading_) neighborDel(each->first);
     return true;
   }
   passEnds();
@@ -286,8 +298,9 @@ void VrfMirror::connectedAre(Device& device, std::set<IpGenPrefix> prefixes) {
 void VrfMirror::neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) {
   Neighbor const key{neighbor.ifIndex, neighbor.addr};
   if (!present) return neighborDel(key);
-  auto const [known, added] = neighbors_.try_emplace(key, pass_);
-  if (std::exchange(known->second, pass_) != pass_) --unseen_;
+  auto const [known, added] = neighbors_.try_emplace(key, reading_);
+  if (!added && known->second == reading_) toldTwice_ = true;
+  if (std::exchange(known->second, reading_) != reading_) --unseen_;
   auto const& rows = in.shared->neighbors;
   if (neighbor.addr.isV4()) {
     rows->arpEntryIs({{neighbor.ifIndex, neighbor.addr.v4Addr(), nsId_}, neighbor.mac, neighbor.isStatic});
@@ -299,7 +312,7 @@ void VrfMirror::neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) {
 void VrfMirror::neighborDel(Neighbor neighbor) {
   auto const known = neighbors_.find(neighbor);
   if (known == neighbors_.end()) return;
-  if (known->second != pass_) --unseen_;
+  if (known->second != reading_) --unseen_;
   neighbors_.erase(known);
   auto const& rows = in.shared->neighbors;
   if (neighbor.addr.isV4()) {

@@ -6,10 +6,11 @@
 //
 // A pass over the whole namespace goes in slices, and so does what follows from it: first the neighbours that it has
 // not found leave, then addresses and devices. Events wait in the socket until then. The kernel moves neighbours while
-// it tells them part by part, and may pass one by; so before any leaves they are read a second time. After a repeated
-// pass, when events were lost, the change count of every interface goes up: a device may have been down meanwhile,
-// without its neighbours. Its flags are as before then, the learned neighbours have been told, and what is left to look
-// at are those that are configured.
+// it tells them part by part, and may pass one by; so before any leaves they are read a second time. When its table
+// grows meanwhile, it tells some twice and as many others not at all, and they are read anew. After a repeated pass,
+// when events were lost, the change count of every interface goes up: a device may have been down meanwhile, without
+// its neighbours. Its flags are as before then, the learned neighbours have been told, and what is left to look at are
+// those that are configured.
 //
 // Every device has a row in the table of its namespace. One that is named like an interface ("Ethernet1") is that
 // interface, unless another device of the switch had the name first; when that one goes, this one takes its place.
@@ -100,9 +101,13 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   U32 const nsId_;
   std::map<U32, Device> devices_;
   using Neighbors = std::unordered_map<Neighbor, unsigned, Hash>;
-  Neighbors neighbors_;  // and the pass that saw them last
+  Neighbors neighbors_;  // and the reading that saw them last
 
+  void readNeighborsAnew();
   unsigned pass_ = 0;
+  unsigned reading_ = 0;       // of the neighbours
+  unsigned readingsLeft_ = 0;  // of this pass, should the kernel tell some twice each time
+  bool toldTwice_ = false;
   enum class Reads : U8 { all, neighborsAgain, nothing } reads_ = Reads::all;
   std::size_t unseen_ = 0;    // neighbours that the pass has not found
   Neighbors::iterator next_;  // to be compared; only this adds or removes any meanwhile

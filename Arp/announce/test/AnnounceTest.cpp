@@ -241,5 +241,77 @@ TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
   queue->yieldInTest = {};
 }
 
+TEST_F(Announce, AMacThatTheKernelNeverGetsIsNotTold) {
+  auto& host = this->host("blue", "Ethernet1", "10.0.1.1/24");
+  sw.start();
+  sw.pass(10);
+  Recorder wire(host.port);
+  sw.at<Interface::EthIntfStatusDir>("interface/status/eth/intf")
+      ->intfStatus(IntfId("Ethernet1"))
+      ->routedAddrIs(newMac);
+  sw.pass(70);
+  EXPECT_EQ(announced(wire), Lines());
+  EXPECT_FALSE(record("Ethernet1"));
+  EXPECT_TRUE(sw.agent->arpGratuitousSm()->changingIntfs().empty());
+}
+
+TEST_F(Announce, AnAddressIsToldWhicheverPartComesLast) {
+  sw.start();
+  sw.namespaceIs("green");
+  auto& host = this->host("green", "Management1", "10.0.0.1/24");
+  Recorder wire(host.port);
+  sw.pass(5);
+  EXPECT_EQ(announced(wire), Lines());
+  sw.vrfIs("green");
+  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
+  sw.pass(5);
+  auto const& in = host.port.in;
+  for (auto const& [off, on] : {std::pair("link set Management1 down", "link set Management1 up"),
+                                {"address flush dev Management1", "address add 10.0.0.1/24 dev Management1"},
+                                {"link set Management1 name other0", "link set other0 name Management1"}}) {
+    in.ip("link set Management1 up");
+    in.ip(off);
+    sw.pass(5);
+    wire.clear();
+    in.ip(on);
+    if (!String(on).starts_with("address")) in.ip("link set Management1 up");
+    EXPECT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; })) << on;
+    sw.pass(5);
+  }
+}
+
+// A router advertisement of the switch, to all nodes.
+Kovnet::Pkt::Ptr routerAdvertisement(EthAddr const& mac, Kovnet::Ip6Addr const& router) {
+  std::vector<U8> frame{0x33, 0x33, 0, 0, 0, 1};
+  frame.insert(frame.end(), mac.b.begin(), mac.b.end());
+  for (int const byte : {0x86, 0xdd, 0x60, 0, 0, 0, 0, 16, 58, 255}) frame.push_back(U8(byte));
+  frame.insert(frame.end(), router.b.begin(), router.b.end());
+  frame.insert(frame.end(), Kovnet::ip6AddrAllNodes.b.begin(), Kovnet::ip6AddrAllNodes.b.end());
+  for (int const byte : {134, 0, 0, 0, 64, 0, 0x07, 0x08, 0, 0, 0, 0, 0, 0, 0, 0}) frame.push_back(U8(byte));
+  std::uint32_t sum = 16 + 58;
+  for (std::size_t i = 22; i < frame.size(); i += 2) sum += frame[i] << 8 | frame[i + 1];
+  while (sum >> 16) sum = (sum & 0xffff) + (sum >> 16);
+  frame[56] = U8(~sum >> 8);
+  frame[57] = U8(~sum);
+  return Pelmo::make<Kovnet::Pkt>(frame);
+}
+
+TEST_F(Announce, AHostKeepsItsDefaultRouteThroughTheSwitch) {
+  auto& host = this->host("blue", "Ethernet1", "fe80::1/64");
+  for (auto const* setting : {"accept_ra", "accept_ra_defrtr"})
+    host.in.settingIs(String("ipv6/conf/eth0/") + setting, "1");
+  sw.start();
+  sw.pass(10);
+  auto const sender = Pelmo::make<Kovnet::PacketSocket>("blue", Kovnet::PacketSocket::nothing);
+  sender->send(*routerAdvertisement(bridgeMac, Kovnet::Ip6Addr("fe80::1")), host.port.ifIndex);
+  auto const hasRoute = [&] { return host.in.ip("-6 route show default").find("via fe80::1") != String::npos; };
+  ASSERT_TRUE(sw.comes(hasRoute));
+  host.in.ip("neigh replace fe80::1 lladdr " + bridgeMac.stringValue() + " router dev eth0 nud stale");
+  macIs(host, newMac);
+  EXPECT_TRUE(
+      sw.comes([&] { return host.in.ip("neigh show fe80::1 dev eth0").find(newMac.stringValue()) != String::npos; }));
+  EXPECT_TRUE(hasRoute());
+}
+
 }  // namespace
 }  // namespace Arp

@@ -90,6 +90,8 @@ TEST_F(Restart, WhatCannotBeMountedIsMountedAgain) {
   auto const other = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");  // another process
   auto const path = "routing/attachedRouteStatus";
   ASSERT_TRUE(other->doMount(path, Kuv::typeName<Routing::AttachedRouteStatus>(), {true, {}}));
+  ASSERT_TRUE(other->doMount("routing/routeSummary/arp",  // nobody reads it: it stays, and holds up nobody
+                             Kuv::typeName<Routing::RouteSummary::AllVrfRouteSummary>(), {true, {}}));
   sw.start();
   sw.pass(20);
   EXPECT_FALSE(sw.agent->isBuilt());

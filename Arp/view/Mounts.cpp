@@ -27,6 +27,7 @@ struct Mount {
   String (*type)() = nullptr;
   Place place = Place::global;
   Maker maker = Maker::others;
+  bool awaited = true;  // false: only features to come read it, so nobody waits for it
   String fullPath() const { return place == Place::cellLocal ? Cell::path(path, 0) : path; }
 };
 template <auto attribute>
@@ -34,6 +35,11 @@ constexpr Mount at(char const* path, Place place = Place::global, Maker maker = 
   return {path, &HolderOf<attribute>::take, &HolderOf<attribute>::type, place, maker};
 }
 template <auto attribute> constexpr Mount cell(char const* path) { return at<attribute>(path, Place::cellLocal); }
+
+constexpr Mount notAwaited(Mount mount) {
+  mount.awaited = false;
+  return mount;
+}
 
 using M = Mounts;
 constexpr Mount database[] = {
@@ -68,7 +74,7 @@ constexpr Mount database[] = {
     at<&M::fileReplicationStatus_>("redundancy/fileReplication/status"),
     at<&M::virtualIpStatus_>("routing/fhrp/virtualIpStatus"),
     at<&M::virtualIp6Status_>("routing6/fhrp/virtualIpStatus"),
-    at<&M::virtualRouterMacStatus_>("routing/fhrp/vrMacStatus"),
+    notAwaited(at<&M::virtualRouterMacStatus_>("routing/fhrp/vrMacStatus")),
     at<&M::host4InjectConfig_>("routing/attached-host/config"),
     at<&M::host6InjectConfig_>("routing6/attached-host/config"),
     at<&M::virtualIpAsReceiveRoute_>("arp/virtualIpAsReceiveRoute"),
@@ -83,15 +89,15 @@ constexpr Mount database[] = {
     at<&M::arpFileInputConfigLocal_>("arp/file/input/config/zdu"),
     cell<&M::zduBootCompletionStatus_>("stage/boot/completionstatus"),
     cell<&M::routingFibReady_>("routing/fibReady"),
-    cell<&M::zduStartupStatus_>("agent/startupStatus/Arp"),
+    notAwaited(cell<&M::zduStartupStatus_>("agent/startupStatus/Arp")),
     cell<&M::zduShutdownAgentConfig_>("stageInput/shutdown/Arp"),
     cell<&M::zduShutdownAgentStatus_>("stageAgentStatus/shutdown/Arp"),
     cell<&M::zduShutdownProgress_>("stage/shutdown/progress"),
     cell<&M::zduShutdownCompletionStatus_>("stage/shutdown/completionstatus"),
     cell<&M::vrfNameToIdMapWrapper_>("vrf/vrfNameStatus"),
     at<&M::arpHardwareStatus_>("arp/hardware/status"),
-    at<&M::ipGlobalConfig_>("ip/globalConfigParams"),
-    at<&M::vrfPrioritizationConfigAll_>("routing/general/config/vrfPrioritization"),
+    notAwaited(at<&M::ipGlobalConfig_>("ip/globalConfigParams")),
+    notAwaited(at<&M::vrfPrioritizationConfigAll_>("routing/general/config/vrfPrioritization")),
 
     at<&M::intfStatusAll_>("interface/status/all", Place::global, Maker::agent),
     at<&M::intfStatusLocalAll_>("interface/status/local", Place::cellLocal, Maker::agent),
@@ -122,7 +128,7 @@ std::vector<SharedTable> const& otherTables() {
       {at<&M::cacheCapacityStatus_>("arp/cacheCapacity/status"), written()},
       {at<&M::connectedRouteLeakStatus_>("routing/connectedRouteLeakStatus")},
       {at<&M::connectedRoute6LeakStatus_>("routing6/connectedRouteLeakStatus")},
-      {at<&M::allVrfRouteSummary_>("routing/routeSummary/arp"), written()},
+      {notAwaited(at<&M::allVrfRouteSummary_>("routing/routeSummary/arp")), written()},
       {at<&M::vrfIdMap_>("vrf/vrfIdMapStatus")},
   };
   return tables;
@@ -130,6 +136,7 @@ std::vector<SharedTable> const& otherTables() {
 
 bool find(Mounts& mounts, Mount const& mount, Ptr<Kuv::Entity> const& found) {
   bool const there = found && Kuv::typeName(*found) == mount.type();
+  if (!there && !mount.awaited) return true;
   if (CHECK(there, "{}: there is no {}", mount.fullPath(), mount.type())) mount.take(mounts, found);
   return there;
 }

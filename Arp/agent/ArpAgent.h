@@ -51,6 +51,9 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   void handleArpAgentInitialized();
   void initAttachedRouteSm();
   void initNexthopInputs();
+  void startIpv4DadSm() {
+    if (vrfRootSm()) vrfRootSm()->startIpv4DadSm();
+  }
   void doBootStage(String const& stage);
   void doShutdownStage(String const& stage);
   void doStartFibReadyDependentSms() { root()->doStartFibReadyDependentSms(0); }

@@ -1,5 +1,7 @@
 #include "Arp/vrf/VrfRootSm.h"
 
+#include "Arp/view/Toggles.h"
+
 namespace Arp {
 
 // The table is followed first: no VRF may miss what changes in it.
@@ -18,6 +20,27 @@ void VrfRootSm::follow() {
   auto const& mounts = *in.shared.mounts;
   for (auto const& [vrfName, nexthops] : mounts.monitoredNexthopVrfStatus()->vrfStatus()) handleVrfNameMap(vrfName);
   for (auto const& [vrfName, answers] : mounts.ribNextHopResponse()->vrf()) handleVrfNameMap(vrfName);
+  unwatch(ipGlobalConfig_);
+  ipGlobalConfig_ = mounts.ipGlobalConfig();
+  watch(ipGlobalConfig_, &Ip::IpGlobalConfigParams::duplicateAddressDetectionLoggingChanged,
+        &VrfRootSm::handleDuplicateAddressDetection);
+  handleDuplicateAddressDetection();
+}
+
+void VrfRootSm::handleDuplicateAddressDetection() {
+  bool const wanted = ipGlobalConfig_->duplicateAddressDetectionLogging();
+  TRACE(8, "it is {} that duplicate address detection logging is enabled", wanted);
+  wanted ? startIpv4DadSm() : void(ipv4DadSmDel());
+}
+
+void VrfRootSm::startIpv4DadSm() {
+  if (toggleArpFibRefactorEnabled()) return;
+  auto const& mounts = *in.shared.mounts;
+  ipv4DadSmIs({.ipStatus = mounts.ipStatus(),
+               .virtualRouterMacStatus = mounts.virtualRouterMacStatus(),
+               .kniArpStatus = mounts.kniArpIntfStatus(),
+               .allVrfDir = in.shared.allVrfDir,
+               .scheduler = in.shared.taskScheduler});
 }
 
 void VrfRootSm::trackRoutes() {

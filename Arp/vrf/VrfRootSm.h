@@ -16,6 +16,7 @@
 #pragma once
 
 #include "Arp/liveness/ArpRefreshReqSm.h"
+#include "Arp/proxy/Ipv4DuplicateAddressDetectionSm.h"
 #include "Arp/vrf/Root.h"
 #include "Arp/vrf/VrfFollower.h"
 
@@ -33,6 +34,7 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   void handleVrfGone(VrfName const& vrfName) override;
   void handleArpEntry(Table::ArpKey const& key);  // of the neighbour table, for its VRF
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
+  void startIpv4DadSm();  // it goes on when it is there; never while "ArpFibRefactor" is on
 
   Ptr<ArpMonitor::ArpMonitorSm> getArpMonitorSm(VrfName const& vrfName) override;
   std::vector<Ptr<ArpMonitor::ArpMonitorSm>> allArpMonitorSms() override;
@@ -42,12 +44,15 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   KUV_CHILD(ArpRefreshReqSm, arpRefreshReqSm)
   KUV_MAP(NamespaceName, U32, nsIdMapShadow)  // the namespaces' ids as last seen
   KUV_CHILD(Routing::General::RouteTrackStatusSm, routeTrackStatusSm)
+  KUV_CHILD(Ipv4Dad::Ipv4DuplicateAddressDetectionSm, ipv4DadSm)  // while the operator wants to be told
 
  private:
   void follow() override;
   void trackRoutes();
+  void handleDuplicateAddressDetection();
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
   Ptr<Table::Status const> arpQuarm_;
+  Ptr<Ip::IpGlobalConfigParams const> ipGlobalConfig_;
 };
 using VrfRootSmBase = VrfRootSm;
 

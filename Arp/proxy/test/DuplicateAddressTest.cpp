@@ -1,0 +1,202 @@
+// The operator is told when a host has one of the switch's IPv4 addresses.
+#include <random>
+
+#include "Arp/proxy/test/DuplicateBed.h"
+#include "Arp/test/Switch.h"
+#include "Kovkit/test/Slices.h"
+
+namespace Arp {
+namespace {
+
+String const mac9 = "02:00:00:00:00:09", virtualMac = "02:00:00:00:aa:01";
+
+struct Log {
+  Log() {
+    Kuv::logSinkIs([this](int, std::string_view line) {
+      if (line.find("DUPLICATE_ADDRESS") != String::npos) lines.emplace_back(line);
+    });
+  }
+  ~Log() {
+    Kuv::logSinkIs([](int, std::string_view) {});
+  }
+  Lines taken() {
+    std::sort(lines.begin(), lines.end());
+    return std::exchange(lines, {});
+  }
+  Lines lines;
+};
+
+String hostHas(String const& addr, String const& intf, String const& mac, VrfName const& vrf) {
+  return "ARP_DUPLICATE_ADDRESS_WITH_INTF: A host on interface " + intf + " with MAC address " + mac +
+         " and IP address " + addr + " is using an IP address configured on an interface in VRF " + vrf;
+}
+String intfHas(String const& addr, String const& intf, String const& mac, VrfName const& vrf) {
+  return "INTF_DUPLICATE_ADDRESS_WITH_HOST: IP address " + addr + " configured on interface " + intf +
+         " is in use by a host with MAC address " + mac + " on interface " + intf + " in VRF " + vrf;
+}
+
+struct Duplicates : testing::Test {
+  explicit Duplicates(bool byFib = true) : toggle{"ArpFibRefactor", !byFib} {
+    for (auto const* vrf : {"blue", "red"}) sw.vrfIs(vrf);
+    sw.port("blue", "Ethernet1", "10.0.1.1/24");
+    sw.port("blue", "Ethernet2", "10.0.2.1/24 10.0.2.2/24");
+    sw.port("red", "Ethernet3", "10.0.3.1/24");
+    sw.port("blue", "Management1", "10.0.4.1/24");
+    setting->duplicateAddressDetectionLoggingIs(true);
+  }
+  void start() {
+    sw.start();
+    sw.learn("red", "10.0.3.9", "Ethernet3", mac9);
+    sw.learn("blue", "10.0.1.9", "Ethernet1", mac9);
+    ASSERT_TRUE(
+        sw.shows({"blue 10.0.1.9 Ethernet1 " + mac9 + " learned", "red 10.0.3.9 Ethernet3 " + mac9 + " learned"}));
+  }
+  bool tells(Lines wanted) {
+    std::sort(wanted.begin(), wanted.end());
+    sw.comes([&] { return log.lines.size() >= wanted.size(); });
+    sw.pass(5);
+    auto const lines = log.taken();
+    EXPECT_EQ(lines, wanted);
+    return lines == wanted;
+  }
+  ToggleOverride const toggle;
+  Log log;
+  Switch sw;
+  Ptr<Ip::IpGlobalConfigParams> const setting = sw.at<Ip::IpGlobalConfigParams>("ip/globalConfigParams");
+};
+
+TEST_F(Duplicates, APortGetsTheAddressOfAHost) {
+  start();
+  sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
+  EXPECT_TRUE(tells({intfHas("10.0.1.9", "Ethernet1", mac9, "blue")}));
+}
+
+TEST_F(Duplicates, AHostHasAnAddressOfAnyPortOfItsVrf) {
+  start();
+  sw.learn("red", "10.0.2.1", "Ethernet3", mac9);
+  for (String const addr : {"10.0.2.1", "10.0.2.2"}) {
+    sw.learn("blue", addr, "Ethernet1", mac9);
+    EXPECT_TRUE(tells({hostHas(addr, "Ethernet1", mac9, "blue")}));
+  }
+
+  // Another router of the same virtual address.
+  sw.at<Routing::Fhrp::VirtualRouterMacStatus>("routing/fhrp/vrMacStatus")->virtualRouterMacIs(EthAddr(virtualMac));
+  sw.at<Ip::Status>("ip/status")->ipIntfStatus(IntfId("Ethernet1"))->usingVirtualAddrIs(true);
+  sw.learn("blue", "10.0.2.1", "Ethernet1", virtualMac);
+  sw.learn("blue", "10.0.2.2", "Ethernet1", mac9);
+  EXPECT_TRUE(tells({hostHas("10.0.2.2", "Ethernet1", mac9, "blue")}));
+}
+
+// A namespace gets its id last. Until then its ports must not be taken for the default one's.
+TEST_F(Duplicates, ANewVrfIsNotHeldAgainstAnothersHosts) {
+  auto const port = [&](VrfName const& ns, String const& device, String const& address) {
+    sw.in(ns).ip("link add " + device + " index 4711 type veth peer name to" + device + " netns hosts");
+    sw.in(ns).ip("address add " + address + " dev " + device);
+    sw.in(ns).ip("link set " + device + " up");
+    sw.in("hosts").ip("link set to" + device + " up");
+  };
+  port("default", "Ethernet4", "10.0.5.1/24");
+  sw.devices.push_back("Ethernet4");
+  start();
+  sw.learn("default", "10.0.5.9", "Ethernet4", mac9);
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  sw.namespaceIs("green");
+  port("green", "Ethernet5", "10.0.5.9/24");
+  sw.vrfIs("green");
+  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm()->vrfRoot("green") != nullptr; }));
+  EXPECT_TRUE(tells({}));
+}
+
+TEST_F(Duplicates, WhatIsThereAtTheStartIsTold) {
+  setting->duplicateAddressDetectionLoggingIs(false);
+  start();
+  sw.learn("blue", "10.0.4.1", "Management1", mac9);
+  EXPECT_TRUE(tells({}));
+  for (int again = 0; again < 2; ++again) {
+    setting->duplicateAddressDetectionLoggingIs(true);
+    EXPECT_TRUE(
+        tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
+    setting->duplicateAddressDetectionLoggingIs(false);
+  }
+}
+
+struct ByConnectedRoutes : Duplicates {
+  ByConnectedRoutes() : Duplicates(false) {}
+};
+TEST_F(ByConnectedRoutes, NobodyIsTold) {
+  start();
+  sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
+  EXPECT_TRUE(tells({}));
+}
+
+// Whatever has become of the interfaces, the hosts that are told of are those whose address one of them has now.
+struct RandomAddresses : testing::TestWithParam<unsigned> {
+  Log log;
+  Ipv4Dad::Bed bed;
+  Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
+  std::mt19937 random{GetParam()};
+  std::vector<Ptr<L3::Intf::Status>> l3{nullptr, Pelmo::make<L3::Intf::Status>(), Pelmo::make<L3::Intf::Status>()};
+  std::vector<IntfId> const intfs{IntfId("Ethernet1"), IntfId("Ethernet2"), IntfId("Vlan3"), IntfId(5ull << 56)};
+  std::vector<IpAddrWithMask> const addrs{IpAddrWithMask(), IpAddrWithMask("10.0.0.1/24"),
+                                          IpAddrWithMask("10.0.0.1/16"), IpAddrWithMask("10.0.0.2/24"),
+                                          IpAddrWithMask("10.0.0.3/24")};
+
+  template <class T> T const& any(std::vector<T> const& all) { return all[random() % all.size()]; }
+  void change(Ip::IpIntfStatus& status) {
+    auto const& addr = any(addrs);
+    switch (random() % 5) {
+      case 0: return status.l3StatusIs(any(l3));
+      case 1: return status.activeAddrWithMaskIs(addr);
+      case 2: return void(status.activeSecondaryWithMaskDel(addr));
+      default: return addr.len() ? status.activeSecondaryWithMaskIs(addr, true) : void();
+    }
+  }
+  void step() {
+    auto const intfId = any(intfs);
+    auto const status = bed.ip->ipIntfStatus(intfId);
+    switch (random() % 12) {
+      case 0: return void(bed.ip->ipIntfStatusDel(intfId));
+      case 1: {
+        auto const other = Pelmo::make<Ip::IpIntfStatus>();
+        for (int i = 0; i < 6; ++i) change(*other);
+        return bed.ip->ipIntfStatusIs(intfId, other);
+      }
+      case 2: return l3[1 + random() % 2]->vrfIs(any(std::vector<VrfName>{"", "blue", "red"}));
+      default: return status ? change(*status) : void();
+    }
+  }
+  Lines wanted() const {
+    std::set<String> lines;
+    for (auto const& [intfId, status] : bed.ip->ipIntfStatus()) {
+      auto const vrf = status->l3Status() ? status->l3Status()->vrf() : VrfName();
+      if (vrf.empty() || Kovnet::InternalIntfId::isInternalIntfId(intfId)) continue;
+      for (auto const& addr : addrs) {
+        if (addr.len() && (status->activeAddrWithMask() == addr || status->activeSecondaryWithMaskHas(addr)))
+          lines.insert(hostHas(addr.addr().stringValue(), "Ethernet7", mac9, vrf));
+      }
+    }
+    return {lines.begin(), lines.end()};
+  }
+};
+
+TEST_P(RandomAddresses, AreThoseOfTheStatus) {
+  bed.start();
+  for (int round = 0; round < 50; ++round) {
+    for (int i = 0; i < 10; ++i) step();
+    for (auto const& [vrf, nsId] : bed.nsIdOf) {
+      for (auto const* addr : {"10.0.0.1", "10.0.0.2", "10.0.0.3", "10.0.0.4"})
+        bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr(addr), nsId}, EthAddr(mac9)});
+    }
+    ASSERT_EQ(log.taken(), wanted()) << "round " << round;
+    if (round % 10 == 0) {  // the next one finds the same hosts there
+      bed.start();
+      Kuv::activityManager().pass(1);
+      ASSERT_EQ(log.taken(), wanted()) << "round " << round;
+    }
+    bed.hosts->arpEntryDelAll();
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomAddresses, testing::Range(0U, 10U));
+
+}  // namespace
+}  // namespace Arp

@@ -1,0 +1,43 @@
+// What the detector of duplicate addresses reads, without a kernel: two VRFs, whose hosts are all on Ethernet7.
+#pragma once
+
+#include "Arp/proxy/Ipv4DuplicateAddressDetectionSm.h"
+
+namespace Ipv4Dad {
+
+struct Bed {
+  static constexpr U32 ifIndex = 7;
+  Ptr<Ip::Status> const ip = Pelmo::make<Ip::Status>();
+  Ptr<KernelNetInfo::ArpIntfStatus> const hosts = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
+  Ptr<Ip::AllVrfStatusLocal> const vrfs = Pelmo::make<Ip::AllVrfStatusLocal>();
+  Ptr<Interface::AllIntfStatusDir> const intfs = Pelmo::make<Interface::AllIntfStatusDir>();
+  Ptr<KernelNetInfo::NsIdMap> const nsIds = Pelmo::make<KernelNetInfo::NsIdMap>();
+  Ptr<KernelNetInfo::NsIdReverseMap> const nsNames = Pelmo::make<KernelNetInfo::NsIdReverseMap>();
+  Ptr<Arp::AllVrfDir> const dir = Pelmo::make<Arp::AllVrfDir>(
+      {vrfs, intfs, Pelmo::make<Interface::AllIntfStatusLocalDir>(), hosts, nsIds, nsNames});
+  std::map<VrfName, U32> const nsIdOf{{"blue", 1}, {"red", 2}};
+  Ptr<Ipv4DuplicateAddressDetectionSm> detector;
+
+  Bed() {
+    auto const port = Pelmo::make<Interface::IntfStatus>();
+    port->kuvKey = IntfId("Ethernet7");
+    port->deviceNameIs("et7");
+    intfs->intfStatusIs(port);
+    for (auto const& [vrf, nsId] : nsIdOf) {
+      vrfs->vrfIs(vrf)->networkNamespaceIs(NamespaceName(vrf));
+      nsIds->nsMapIs({{NamespaceName(vrf)}, nsId});
+      nsNames->reverseMapIs(nsId, NamespaceName(vrf));
+      auto const kernel = Pelmo::make<KernelNetInfo::Status>();
+      kernel->interfaceIs({ifIndex, "et7", 0, 0, {}});
+      dir->doVrfAdd(vrf, kernel, Pelmo::make<Interface::DeviceIntfStatusDir>());
+    }
+  }
+  void start() {
+    detector = nullptr;
+    detector =
+        Pelmo::make<Ipv4DuplicateAddressDetectionSm>({ip, Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>(), hosts,
+                                                      dir, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
+  }
+};
+
+}  // namespace Ipv4Dad

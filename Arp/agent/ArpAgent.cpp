@@ -122,7 +122,6 @@ void Agent::handleRedundancyStatus() {
   auto const mode = redundancyStatus()->mode();
   bool const told = isBuilt() || mode == 3 || mode == 5;  // the supervisor has said once that it works
   if (!localEntitiesCreated() || !told) return;
-  if (!toggleArpFibRefactorEnabled()) TRACE(0, "no host routes are published: ArpFibRefactor is off");
   if (standbyMode() != agentRunMode()->isStandby()) {
     vrfRootSmDel();
     arpCommonDataSmDel();
@@ -149,14 +148,26 @@ void Agent::initAttachedRouteSm() {
                              .connRouteLeakStatus = m.connectedRouteLeakStatus(),
                              .attachRouteStatus = m.attachedRouteStatus(),
                              .shmemEm = getShmemEntityManager()};
-  attachedRouteManagerIs({common, m.ipStatus()});
+  AttachedRouteManager::Inputs const v4{common, m.ipStatus()};
   common.attachedHostAddDispatcher = attHostV6AddDispatcher();
   common.attachedHostDelDispatcher = attHostV6DelDispatcher();
   common.connRouteLeakStatus = m.connectedRoute6LeakStatus();
   common.attachRouteStatus = m.attachedRoute6Status();
-  attachedRouteIp6ManagerIs({common, m.ip6Status()});
-  reconcileSmIs(
-      {agentRunMode(), {attachedRouteManager()->reconcileTask(), attachedRouteIp6Manager()->reconcileTask()}});
+  AttachedRouteIp6Manager::Inputs const v6{common, m.ip6Status()};
+  if (toggleArpFibRefactorEnabled()) {
+    reconcileSmIs({agentRunMode(),
+                   {attachedRouteManagerIs(v4)->reconcileTask(), attachedRouteIp6ManagerIs(v6)->reconcileTask()}});
+    return;
+  }
+  routeSummarySmIs({.attachRouteStatus = m.attachedRouteStatus(),
+                    .attachRoute6Status = m.attachedRoute6Status(),
+                    .scheduler = taskScheduler(),
+                    .vrfIdMap = m.vrfIdMap(),
+                    .allVrfRouteSummary = m.allVrfRouteSummary(),
+                    .vrfPrioritizationConfigAll = m.vrfPrioritizationConfigAll()});
+  reconcileSmIs({agentRunMode(),
+                 {arpAttachedRouteSmIs({v4, neighborsPerPrefix()})->reconcileTask(),
+                  arpAttachedRoute6SmIs({v6, neighborsPerPrefix()})->reconcileTask()}});
 }
 
 void Agent::buildStandby() {
@@ -303,6 +314,8 @@ void Agent::handleStandbyMode() {
 }
 
 VrfShared Agent::shared() {
+  auto const byFib = arpAttachedRouteSm();
+  auto const byFib6 = arpAttachedRoute6Sm();
   return {.callers = this,
           .mounts = mounts(),
           .exchanges = mounts()->exchanges(),
@@ -326,8 +339,10 @@ VrfShared Agent::shared() {
           .arpRefreshRateLimit = arpRefreshRateLimit(),
           .cacheCapacitySm = cacheCapacitySm(),
           .reconcileSm = reconcileSm(),
-          .attachedRouteManager = attachedRouteManager(),
-          .attachedRouteIp6Manager = attachedRouteIp6Manager(),
+          .attachedRouteManager = byFib ? Ptr<AttachedRouteManager>(byFib) : attachedRouteManager(),
+          .attachedRouteIp6Manager = byFib6 ? Ptr<AttachedRouteIp6Manager>(byFib6) : attachedRouteIp6Manager(),
+          .arpAttachedRouteSm = byFib,
+          .arpAttachedRoute6Sm = byFib6,
           .dynamicNeighborsPerVrf = dynamicNeighborsPerVrf(),
           .staticNeighborsPerVrf = staticNeighborsPerVrf(),
           .dynamicLinkLocalsPerVrf = dynamicLinkLocalsPerVrf(),
@@ -384,6 +399,9 @@ void Agent::doCleanup() {
   reconcileSmDel();
   attachedRouteManagerDel();
   attachedRouteIp6ManagerDel();
+  arpAttachedRouteSmDel();
+  arpAttachedRoute6SmDel();
+  routeSummarySmDel();
   inputRootDel();
   inputReadyStatusDel();
   nsIdReverseMapDel();

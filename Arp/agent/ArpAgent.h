@@ -22,6 +22,7 @@
 #include "Arp/cache/ConfigSm.h"
 #include "Arp/cache/InputSelector.h"
 #include "Arp/capacity/CliConfigSm.h"
+#include "Arp/hostroute/RouteSummarySm.h"
 #include "Arp/kernel/ArpKernelIntfSm.h"
 #include "Arp/kernel/ArpTableSizeSm.h"
 #include "Arp/proxy/ProxyNdSm.h"
@@ -126,6 +127,9 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(Kovkit::TimerWheel, timerWheel)
   KUV_CHILD(AttachedRouteManager, attachedRouteManager)
   KUV_CHILD(AttachedRouteIp6Manager, attachedRouteIp6Manager)
+  KUV_CHILD(ArpAttachedRouteSm, arpAttachedRouteSm)  // in their place, by the FIB's routes
+  KUV_CHILD(ArpAttachedRoute6Sm, arpAttachedRoute6Sm)
+  KUV_CHILD(RouteSummarySm, routeSummarySm)
   KUV_CHILD(ReconcileSm, reconcileSm)
   KUV_ATTRIBUTE(bool, standbyMode)  // the latest build was a standby's
   KUV_CHILD(ArpKernel::ArpTableSizeSm, arpTableSizeSm)

@@ -108,6 +108,17 @@ bool AttachedRouteManagerBase::neighborHas(VrfId vrfId, IpGenPrefix const& prefi
   return intfs && intfs->intfsPerPrefixHas(intfId);
 }
 
+void AttachedRouteManagerBase::eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
+                                            UseNeighbor const& use) const {
+  auto const vrf = common.dynamicNeighborsPerVrf->vrfPrefixSet(vrfId);
+  auto const below = vrf ? vrf->prefixesPerVrf(prefix) : nullptr;
+  if (!below) return;
+  for (auto const& [addr, intfs] : below->addrsPerPrefix().from(within.ipGenAddr())) {
+    if (!within.contains(addr)) break;
+    for (auto const intfId : intfs->intfsPerPrefix()) use(addr, intfId);
+  }
+}
+
 // ---- what interfaces say
 
 bool AttachedRouteManagerBase::isHostRoute(IpGenPrefix const& prefix, IntfId intfId) const {

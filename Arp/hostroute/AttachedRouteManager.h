@@ -8,9 +8,14 @@
 //   LeakedRoutes.cpp           which copy is to stand, and what makes one be looked at again
 //   RouteReconcile.cpp         after a restart, what the last agent left is taken over or removed
 //
+// Where neighbours stand and routes lead, the manager asks the VRFs' connected routes, or all their routes
+// (ArpAttachedRouteSm.h).
+//
 // A row's flag says that the host route is to be used as such: the interface asks for it, and the connected route is
 // not itself a host route. The rows stay when the manager ends: the neighbours live on.
 #pragma once
+
+#include <functional>
 
 #include "Arp/hostroute/AttachedHost.h"
 #include "Arp/hostroute/LeakIndex.h"
@@ -47,7 +52,8 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   // ---- AttachedRouteManager.cpp
   void handleAttachedRouteAdd(AttachedHost const& host);
   void handleAttachedRouteDel(AttachedHost const& host);
-  bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const;
+  // Whether the VRF has the neighbour below the prefix.
+  virtual bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const;
 
   // ---- LeakedRoutes.cpp
   void processLeakedEntryAdd(Key const& key);  // the one decision: writes the copy, or takes it out
@@ -70,6 +76,15 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   AttachedRouteInputs const common;
   Quarm::QuarmMap<Route>& rows() const { return common.attachRouteStatus->attachedRoute_; }
   void refresh(Route const& route);  // its interface's setting may be another one
+  virtual IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
+  // Below which the neighbour stands, if the VRF has it.
+  virtual IpGenPrefix neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId) const {
+    return longestMatch(vrfId, addr);
+  }
+  // Those below the prefix whose addresses `within` contains.
+  using UseNeighbor = std::function<void(IpGenAddr const&, IntfId)>;
+  virtual void eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
+                            UseNeighbor const& use) const;
 
  private:
   void maybeAddAttachedRoute(IpGenPrefix const& prefix, Route const& route);
@@ -94,7 +109,6 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   void reconcile(Route const& route);
   bool isReviewed(VrfId vrfId) const;
   std::set<VrfId> reviewedVrfs() const;
-  IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
 
   AddressFamily const af_;
   Kuv::Optional<Key> kovkitBookmark_;  // where the pass goes on

@@ -21,7 +21,7 @@ void AttachedRouteManagerBase::processLeakedEntryAdd(Key const& key) {
   TRACE(8, "dstVrfId {} addr {} intfId {}", vrfId, addr, intfId);
   Route standing;
   if (rows().find(key, standing) == Found::unreadable) return;
-  if (standing.sourceVrfId == vrfId || neighborHas(vrfId, longestMatch(vrfId, addr), addr, intfId))
+  if (standing.sourceVrfId == vrfId || neighborHas(vrfId, neighborPrefix(vrfId, addr, intfId), addr, intfId))
     return TRACE(8, "Skipping as the neighbor is in the dstVrfId {}", vrfId);
   if (auto const leaked = leakedRoute(key, standing)) {
     maybeAddAttachedRoute(leaked->prefix, leaked->route);
@@ -113,13 +113,8 @@ void AttachedRouteManagerBase::reviewVrfPrefix(VrfId vrfId, IpGenPrefix const& l
     if (source != vrfId) add(key.addr, key.intfId, source);
   }
   auto const source = common.connRouteLeakStatus->routeLeakedToVrf({vrfId, lookupPrefix}).sourceVrfId;
-  auto const vrf = common.dynamicNeighborsPerVrf->vrfPrefixSet(source);
-  if (auto const below = vrf ? vrf->prefixesPerVrf(lookupPrefix) : nullptr) {
-    for (auto const& [addr, intfs] : below->addrsPerPrefix().from(containPrefix.ipGenAddr())) {
-      if (!containPrefix.contains(addr)) break;
-      for (auto const intfId : intfs->intfsPerPrefix()) add(addr, intfId, source);
-    }
-  }
+  eachNeighbor(source, lookupPrefix, containPrefix,
+               [&](IpGenAddr const& addr, IntfId intfId) { add(addr, intfId, source); });
   if (reviewRltvSize() == 0) return;
   TRACE(6, "schedule task to review");
   reviewRltvTask()->scheduleTask();

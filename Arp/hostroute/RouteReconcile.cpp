@@ -43,7 +43,7 @@ void AttachedRouteManagerBase::reconcile(Route const& route) {
   auto const source = route.sourceVrfId;
   if (!isReviewed(source)) judged_.erase(source);
   if (source != vrfId) return processLeakedEntryAdd(route.key);
-  auto const prefix = longestMatch(vrfId, addr);
+  auto const prefix = neighborPrefix(vrfId, addr, intfId);
   if (neighborHas(vrfId, prefix, addr, intfId)) return handleAttachedRouteAdd({vrfId, prefix, addr, intfId});
   Vrf::VrfIdMap::VrfEntry vrf;
   if (!isReviewed(vrfId) && common.vrfIdMap->vrfFind(vrfId, vrf) != Found::no) return;

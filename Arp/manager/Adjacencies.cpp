@@ -2,8 +2,8 @@
 //
 // An address has one place, below its present route, and stands in the set of that prefix with all that it is there: as
 // configured, for each interface for which it is configured; as a next hop; and as published, for each interface on
-// which it is in the neighbour table. Host routes hang on the latter, so an address enters its new set before it leaves
-// the old one. A set is there while somebody stands in it: routes without neighbours cost nothing.
+// which it is in the neighbour table. The host routes are told of the latter, also when one moves. A set is there while
+// somebody stands in it: routes without neighbours cost nothing.
 //
 // For each FEC there is a list of the prefixes whose neighbours depend on it, and for all VRFs together one of the VRFs
 // that use it. A host route through a tunnel is on the list of its FEC, too: it decides that the route above counts.
@@ -14,16 +14,6 @@
 #include "Arp/manager/ArpManager.h"
 
 namespace Arp {
-namespace {
-
-// The greatest addresses come first in a set.
-IntfIp firstOf(IpGenPrefix const& prefix) {
-  auto bytes = prefix.ipGenAddr().bytes();
-  for (unsigned bit = prefix.len(); bit < prefix.ipGenAddr().width(); ++bit) bytes.b[bit / 8] |= 0x80 >> bit % 8;
-  return {IntfId(~U64(0)), IpGenAddr(prefix.af(), bytes), {}};
-}
-
-}  // namespace
 
 // ---- whom it concerns
 
@@ -53,7 +43,7 @@ void ArpManagerBase::handleFec(FecId const& fecId) {
 template <class F> void ArpManagerBase::eachBelow(IpGenPrefix const& route, IpGenPrefix const& covered, F use) const {
   auto const set = fib.neighborsPerPrefix->ipsForPrefix(route);
   if (!set) return;
-  for (auto const& ip : set->ip().from(firstOf(covered))) {
+  for (auto const& ip : set->ip().from(firstIn(covered))) {
     if (!covered.contains(ip.ipAddr)) return;
     use(ip);
   }
@@ -119,16 +109,29 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
     now == Place() ? void(placeDel(addr)) : placeIs(addr, now);
   }
   auto& sets = *fib.neighborsPerPrefix;
+  Intfs entered;
   if (!ips.empty() && now.prefix != IpGenPrefix()) {
     auto const set = sets.ipsForPrefixIs(now.prefix);
-    for (auto const& ip : ips) set->ipIs(ip);
+    for (auto const& ip : ips) {
+      if (ip.entryType == EntryType::dynamicArp && !set->ipHas(ip)) entered.push_back(ip.intfId);
+      set->ipIs(ip);
+    }
   }
-  auto const left = sets.ipsForPrefix(before.prefix);
-  if (!left) return;
-  eachBelow(before.prefix, IpGenPrefix(addr), [&](IntfIp const& ip) {
-    if (now.prefix != before.prefix || std::find(ips.begin(), ips.end(), ip) == ips.end()) left->ipDel(ip);
-  });
-  if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
+  if (auto const left = sets.ipsForPrefix(before.prefix)) {
+    eachBelow(before.prefix, IpGenPrefix(addr), [&](IntfIp const& ip) {
+      if (now.prefix != before.prefix || std::find(ips.begin(), ips.end(), ip) == ips.end()) left->ipDel(ip);
+    });
+    if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
+  }
+  for (auto const intfId : entered) {  // who enters the neighbour table only now is told of then
+    if (quarmEntries().has({common.vrfId, addr, intfId}))
+      common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, now.prefix, addr, intfId});
+  }
+}
+
+// The set in which it stands. One that is on its way out of the table has left it, and others need no route.
+IpGenPrefix ArpManagerBase::attachedPrefix(IpGenAddr const& addr, IntfId intfId) const {
+  return contains(publishedIntfs(addr), intfId) ? place(addr).prefix : Ipv4::noRoute();
 }
 
 // A manager before this one has left its sets. Host routes hang on the published neighbours; the rest is filled in

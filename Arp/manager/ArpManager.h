@@ -117,6 +117,7 @@ class ArpManagerBase : public ArpActiveManager {
   void handleWithdrawn(IpGenAddr const& addr, IntfId intfId) override;
   bool refusedEndsFirst() const override { return true; }
   bool learnedLinkLocalWaits() const override { return false; }
+  IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const override;
 
   void takeUpPublished();
   void file(IpGenAddr const& addr, Place now, Intfs const& published);

@@ -1,4 +1,5 @@
-// Every resolved neighbour has its host route, in its own VRF and in each VRF that shows its prefix too.
+// Every resolved neighbour has its host route, in its own VRF and in each VRF that shows its prefix too, whichever
+// routes the neighbour managers go by.
 #include "Arp/test/HostRoutes.h"
 
 namespace Arp {
@@ -7,12 +8,31 @@ using ConnectedRoutes = Quarm::Fib::ConnectedAndUnderRouteStatus;
 String const mac2 = "02:00:00:00:00:02", mac3 = "02:00:00:00:00:03";
 IntfId const e1("Ethernet1"), e2("Ethernet2"), e3("Ethernet3");
 
-struct HostRoute : testing::Test {
+struct HostRoute : testing::TestWithParam<bool> {
+  ToggleOverride const engine{"ArpFibRefactor", GetParam()};
   Switch sw;
   HostRoutes routes{sw};
 
   void forget(VrfName const& vrf, String const& addr, String const& device) {
     sw.in(vrf).ip("neigh del " + addr + " dev " + device);
+  }
+  // A route without gateway, as both kinds of managers see it.
+  void routeIs(VrfName const& vrf, char const* prefix, std::vector<IntfId> const& intfs) {
+    Quarm::FibGen::Fec fec{1ull << 40, {}};
+    for (auto const intfId : intfs) fec.via.push_back({{}, intfId});
+    sw.mounted<Quarm::FibGen::ForwardingStatus>(vrfPath("forwardingGen", "status", vrf))->fecDirectIs(fec);
+    fib(vrf)->routeIs({Prefix(prefix), fec.fecId, Quarm::Fib::RouteType::forward, 0});
+    connected(vrf)->routeIs({Prefix(prefix), intfs});
+  }
+  void routeDel(VrfName const& vrf, char const* prefix) {
+    fib(vrf)->routeDel(Prefix(prefix));
+    connected(vrf)->routeDel(Prefix(prefix));
+  }
+  Ptr<Quarm::Fib::RouteStatus> fib(VrfName const& vrf) {
+    return sw.mounted<Quarm::Fib::RouteStatus>(vrfPath("routing", "status", vrf));
+  }
+  Ptr<ConnectedRoutes> connected(VrfName const& vrf) {
+    return sw.mounted<ConnectedRoutes>(vrfPath("routing", "connectedAndUnderRouteStatus", vrf));
   }
   Ptr<Ip::IpIntfStatus> intf(IntfId intfId) {
     auto const all = sw.at<Ip::Status>("ip/status");
@@ -29,7 +49,7 @@ struct HostRoute : testing::Test {
       sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus");
 };
 
-TEST_F(HostRoute, ComesAndGoesWithTheNeighbor) {
+TEST_P(HostRoute, ComesAndGoesWithTheNeighbor) {
   sw.vrfIs("blue");
   sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
   sw.port("blue", "Management1", "10.0.9.1/24");
@@ -54,12 +74,12 @@ TEST_F(HostRoute, ComesAndGoesWithTheNeighbor) {
   EXPECT_TRUE(routes.show({}));
 }
 
-TEST_F(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
+TEST_P(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("default", "Ethernet2", "10.0.2.1/24");
   auto const setting = intf(e1);
   setting->attachedRoutesIs(false);
-  sw.mounted<ConnectedRoutes>("routing/connectedAndUnderRouteStatus")->routeIs({Prefix("10.0.1.8/32"), {e1}});
+  routeIs("default", "10.0.1.8/32", {e1});
   sw.start();
   for (auto const* addr : {"10.0.1.8", "10.0.1.9"}) sw.learn("default", addr, "Ethernet1", mac2);
   sw.learn("default", "10.0.2.9", "Ethernet2", mac2);
@@ -78,7 +98,7 @@ TEST_F(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
   EXPECT_EQ(routes.written, Lines(2, "default 10.0.1.9 Ethernet1"));
 }
 
-TEST_F(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
+TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
   sw.port("red", "Ethernet2", "10.0.2.1/24");
   sw.port("green", "Ethernet3", "10.0.2.1/24");
@@ -101,14 +121,13 @@ TEST_F(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   EXPECT_TRUE(show(copies));
 
   // Blue's own route of the prefix decides: it does not lead there, then it does.
-  auto const blue = sw.mounted<ConnectedRoutes>("routing/vrf/connectedAndUnderRouteStatus/blue");
   for (auto const& intfs : {std::vector<IntfId>(), {e3}}) {
-    blue->routeIs({Prefix("10.0.2.0/24"), intfs});
+    routeIs("blue", "10.0.2.0/24", intfs);
     EXPECT_TRUE(show({copies[1]}));
   }
-  blue->routeIs({Prefix("10.0.2.0/24"), {e3, e2}});
+  routeIs("blue", "10.0.2.0/24", {e3, e2});
   EXPECT_TRUE(show({"blue 10.0.2.2 Ethernet2 from red host", copies[1]}));
-  blue->routeDel(Prefix("10.0.2.0/24"));
+  routeDel("blue", "10.0.2.0/24");
   EXPECT_TRUE(show(copies));
 
   leak("green", "10.0.2.0/24", "blue");
@@ -123,7 +142,7 @@ TEST_F(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   EXPECT_TRUE(show({}));
 }
 
-TEST_F(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
+TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("blue", "Ethernet2", "10.0.2.1/24");
@@ -167,7 +186,7 @@ TEST_F(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 6; }));
 }
 
-TEST_F(HostRoute, GoesWithItsVrfAlsoWhileNoAgentRuns) {
+TEST_P(HostRoute, GoesWithItsVrfAlsoWhileNoAgentRuns) {
   sw.vrfIs("blue");
   sw.vrfIs("red");
   sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
@@ -190,7 +209,7 @@ TEST_F(HostRoute, GoesWithItsVrfAlsoWhileNoAgentRuns) {
   EXPECT_TRUE(comes());
 }
 
-TEST_F(HostRoute, IsTracked) {
+TEST_P(HostRoute, IsTracked) {
   sw.vrfIs("blue");
   sw.port("blue", "Ethernet2", "10.1.1.1/24");
   auto const config = sw.at<Routing::General::Config>("routing/general/config/global");
@@ -209,6 +228,61 @@ TEST_F(HostRoute, IsTracked) {
   }
   EXPECT_EQ(events, (Lines{"Attached route configured", "Attached route deleted"}));
 }
+
+INSTANTIATE_TEST_SUITE_P(ByConnectedRoutes, HostRoute, testing::Values(true));
+INSTANTIATE_TEST_SUITE_P(ByFib, HostRoute, testing::Values(false));
+
+struct HostRouteByFib : HostRoute {};
+
+TEST_P(HostRouteByFib, FollowsItsNeighborBelowAnotherRoute) {
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.start();
+  sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
+  Lines const all{"default 10.0.1.9 Ethernet1 from default host"};
+  ASSERT_TRUE(routes.show(all));
+  for (auto const* prefix : {"10.0.1.8/29", "10.0.1.9/32"}) {
+    routeIs("default", prefix, {e1});
+    EXPECT_TRUE(routes.show(
+        {"default 10.0.1.9 Ethernet1 from default " + String(IpGenPrefix(prefix).isHost() ? "no host" : "host")}));
+    sw.pass(1);
+    routeDel("default", prefix);
+    EXPECT_TRUE(routes.show(all));
+  }
+  forget("default", "10.0.1.9", "Ethernet1");
+  EXPECT_TRUE(routes.show({}));
+}
+
+TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
+  using Count = Routing::RouteSummary::PriorityCount;
+  sw.vrfIs("blue");
+  sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
+  sw.port("blue", "Management1", "10.0.9.1/24");
+  auto const summaries = sw.mounted<Routing::RouteSummary::AllVrfRouteSummary>("routing/routeSummary/arp");
+  auto const counts = [&](Count const& v4, Count const& v6) {
+    return sw.comes([&] {
+      auto const blue = summaries->vrfRouteSummary(routes.idOf("blue"));
+      if (!blue) return false;
+      auto const four = blue->v4RouteCount(5);
+      auto const six = blue->v6RouteCount(3);
+      return (four ? four->prioritiesCount() : Count()) == v4 && (six ? six->prioritiesCount() : Count()) == v6;
+    });
+  };
+  sw.start();
+  for (auto const* addr : {"10.0.2.2", "10.0.2.3", "2001:db8::2"}) sw.learn("blue", addr, "Ethernet2", mac2);
+  sw.learn("blue", "10.0.9.9", "Management1", mac2);
+  EXPECT_TRUE(counts({.unspecified = 2}, {.unspecified = 1}));
+  sw.at<Routing::VrfPrioritizationConfigAll>("routing/general/config/vrfPrioritization")
+      ->vrfPriorityIs("blue", Routing::routePriorityHigh);
+  EXPECT_TRUE(counts({.high = 2}, {.high = 1}));
+  sw.stop();
+  forget("blue", "10.0.2.3", "Ethernet2");
+  sw.start();
+  EXPECT_TRUE(counts({.high = 1}, {.high = 1}));
+  auto const vrfId = routes.idOf("blue");
+  sw.vrfDel("blue");
+  EXPECT_TRUE(sw.comes([&] { return !summaries->vrfRouteSummaryHas(vrfId) && !summaries->summaryHas(vrfId); }));
+}
+INSTANTIATE_TEST_SUITE_P(ByFib, HostRouteByFib, testing::Values(false));
 
 }  // namespace
 }  // namespace Arp

@@ -26,6 +26,7 @@ struct IntfIp {
   std::size_t hashV6() const { return hash(); }
   KUV_FIELDS(intfId, ipAddr, entryType)
 };
+IntfIp firstIn(Kovnet::IpGenPrefix const& prefix);  // in this order, of all that the prefix contains
 
 struct AddrSet : Kuv::Entity {
   KUV_KEY(Kovnet::IpGenPrefix, prefix)

@@ -29,10 +29,12 @@ void VrfRoot::handleShared() {
   auto const& mounts = *shared.mounts;
   auto const vrfId = in.vrf.vrfId;
   shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
-  shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
-  shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
-  shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
-  shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
+  if (!shared.arpAttachedRouteSm) {
+    shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
+    shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
+    shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
+    shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
+  }
   arpRefreshIs({.netNs = in.vrf.ns,
                 .netlinkSocket = netlinkSocket(),
                 .deviceIntfStatusDir = devices(),
@@ -187,7 +189,9 @@ void VrfRoot::initAdjacencyManagers(U32 id) {
   auto const& vrfName = in.vrf.vrfName;
   auto const& shared = in.shared;
   vrfFibIs({vrfName, shared.fecModeStatus->fecMode(), shared.shmemEm});
-  unheardIs();
+  auto const fecs = vrfFib()->fecs->forwardingStatus();
+  shared.arpAttachedRouteSm->fibIs(in.vrf.vrfId, {vrfFib()->trie(), vrfFib()->routeStatus(), fecs}, connTrie());
+  shared.arpAttachedRoute6Sm->fibIs(in.vrf.vrfId, {vrfFib()->trie6(), vrfFib()->routeStatus6(), fecs}, connTrie6());
   startFeature("IPv4 manager", [&] {
     auto inputs = adjacencyManagerInputs<Ipv4>(id);
     inputs.routeStatus = vrfFib()->routeStatus();
@@ -212,7 +216,6 @@ template <class Family> typename AdjacencyManager<Family>::Inputs VrfRoot::adjac
   auto const& [vrfName, ns, vrfId] = in.vrf;
   auto const& shared = in.shared;
   auto common = statusManagerInputs<Family>(id);
-  common.manager.attHostAddDispatcher = common.manager.attHostDelDispatcher = unheard();
   auto const fecs = vrfFib()->fecs->forwardingStatus();
   return {.manager = std::move(common.manager),
           .active = std::move(common.active),
@@ -292,6 +295,8 @@ void VrfRoot::handleDestruction() {
   in.shared.attachedRouteManager->routeStatusPerVrfDel(vrfId);
   in.shared.attachedRouteIp6Manager->vrfTrieSetDel(vrfId);
   in.shared.attachedRouteIp6Manager->routeStatusPerVrfDel(vrfId);
+  if (in.shared.arpAttachedRouteSm) in.shared.arpAttachedRouteSm->fibDel(vrfId);
+  if (in.shared.arpAttachedRoute6Sm) in.shared.arpAttachedRoute6Sm->fibDel(vrfId);
   netlinkSocket()->close();
   // Whoever gets the VRF's id next begins with empty sets.
   in.shared.dynamicNeighborsPerVrf->vrfPrefixSetDel(vrfId);

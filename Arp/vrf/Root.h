@@ -62,8 +62,7 @@ class VrfRoot : public VrfManagers, public TableReader {
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, connTrieBuilder)
   KUV_CHILD(Routing::TrieGen, connTrie6)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder6, connTrieBuilder6)
-  KUV_CHILD(VrfFib, vrfFib)                 // while its managers go by it
-  KUV_CHILD(DispatchAttachedHost, unheard)  // what they say of host routes
+  KUV_CHILD(VrfFib, vrfFib)  // while its managers go by it
   KUV_CHILD(VrfProxies, proxies)
   KUV_CHILD(TrieContext, trieContext)
   KUV_CHILD(MonitoredNexthopAgent::MonitoredNexthopSm, monitoredNexthopSm)

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "Arp/capacity/CacheCapacitySm.h"
-#include "Arp/hostroute/AttachedRouteManager.h"
+#include "Arp/hostroute/ArpAttachedRouteSm.h"
 #include "Arp/input/InputRoot.h"
 #include "Arp/kernel/KernelNetlinkCaller.h"
 #include "Arp/liveness/ArpReviewedEntriesSm.h"
@@ -57,6 +57,8 @@ struct VrfShared {
   Ptr<ReconcileSm> reconcileSm;
   Ptr<AttachedRouteManager> attachedRouteManager;
   Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
+  Ptr<ArpAttachedRouteSm> arpAttachedRouteSm;  // the same two, when they go by the FIB's routes; or null
+  Ptr<ArpAttachedRoute6Sm> arpAttachedRoute6Sm;
   Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
   Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
   // What the adjacency managers and the routing agent want resolved, an input for each VRF.

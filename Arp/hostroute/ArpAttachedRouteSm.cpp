@@ -1,0 +1,104 @@
+#include "Arp/hostroute/ArpAttachedRouteSm.h"
+
+namespace Arp {
+using Quarm::Found;
+
+// With the trie of its connected routes the VRF counts as known, so that comes last.
+template <class Family> void AttachedRouteSmOf<Family>::fibIs(VrfId vrfId, FibOf<Family> const& fib,
+                                                              Ptr<Routing::TrieGen const> const& connected) {
+  if (auto& known = fib_[vrfId]; known.fib != fib) {
+    known.fib = fib;
+    known.asked.clear();
+    known.routes =
+        fib.trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); });
+    known.fecs =
+        fib.forwardingStatus->fecDirectChanged().watch([this, vrfId](FecId const& fecId) { handleFec(vrfId, fecId); });
+  }
+  this->vrfTrieSetIs(vrfId, connected);
+}
+
+// ---- where neighbours stand
+
+template <class Family>
+Ptr<AddrSet const> AttachedRouteSmOf<Family>::neighborsBelow(VrfId vrfId, IpGenPrefix const& prefix) const {
+  auto const vrf = in.neighborsPerPrefix->vrfAddrSet(vrfId);
+  return vrf ? vrf->ipsForPrefix(prefix) : nullptr;
+}
+
+template <class Family> bool AttachedRouteSmOf<Family>::neighborHas(VrfId vrfId, IpGenPrefix const& prefix,
+                                                                    IpGenAddr const& addr, IntfId intfId) const {
+  auto const below = neighborsBelow(vrfId, prefix);
+  return below && below->ipHas({intfId, addr, EntryType::dynamicArp});
+}
+
+template <class Family> void AttachedRouteSmOf<Family>::eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix,
+                                                                     IpGenPrefix const& within,
+                                                                     typename Base::UseNeighbor const& use) const {
+  auto const below = neighborsBelow(vrfId, prefix);
+  if (!below) return;
+  for (auto const& ip : below->ip().from(firstIn(within))) {
+    if (!within.contains(ip.ipAddr)) break;
+    if (ip.entryType == EntryType::dynamicArp) use(ip.ipAddr, ip.intfId);
+  }
+}
+
+// It may stand above its longest match, which need not be valid, and for a moment below a route that has gone.
+template <class Family>
+IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) const {
+  auto const filed = this->filing()->prefixOf({vrfId, addr, intfId});
+  if (neighborHas(vrfId, filed, addr, intfId)) return filed;
+  auto const known = fib_.find(vrfId);
+  if (known == fib_.end()) return Ipv4::noRoute();
+  auto const& trie = *known->second.fib.trie;
+  P prefix = trie.longestMatch(Family::own(IpGenPrefix(addr)));
+  while (!prefix.isNullPrefix() && !neighborHas(vrfId, prefix, addr, intfId)) prefix = trie.findParent(prefix);
+  return prefix;
+}
+
+// ---- where routes lead
+
+template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfId vrfId, IpGenAddr const& addr) const {
+  auto const known = fib_.find(vrfId);
+  if (known == fib_.end()) return Ipv4::noRoute();
+  auto const& fib = known->second.fib;
+  P prefix = fib.trie->longestMatch(Family::own(IpGenPrefix(addr)));
+  for (; !prefix.isNullPrefix(); prefix = fib.trie->findParent(prefix)) {
+    typename RoutesOf<P>::Route route;
+    auto const found = fib.routeStatus->routeFind(prefix, route);
+    if (found == Found::unreadable || (found == Found::yes && !route.isInvalid())) break;
+  }
+  return prefix;
+}
+
+template <class Family>
+Found AttachedRouteSmOf<Family>::routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
+  auto const known = fib_.find(vrfId);
+  if (known == fib_.end()) return Found::no;
+  auto& [fib, routes, fecs, asked] = known->second;
+  typename RoutesOf<P>::Route route;
+  auto const found = fib.routeStatus->routeFind(Family::own(prefix), route);
+  if (found != Found::yes) return found;
+  asked[route.fecId].insert(prefix);
+  Quarm::FibGen::Fec fec;
+  if (fib.forwardingStatus->fecDirectFind(route.fecId, fec) != Found::yes)
+    return Found::unreadable;  // it may still come
+  bool const leads = std::any_of(fec.via.begin(), fec.via.end(), [&](auto const& via) { return via.intfId == intfId; });
+  return leads ? Found::yes : Found::no;
+}
+
+template <class Family> void AttachedRouteSmOf<Family>::handleRoute(VrfId vrfId, P const& changed) {
+  for (IpGenPrefix const prefix : {changed, fib_.at(vrfId).fib.trie->findParent(changed)}) {
+    if (this->leaks()->has(vrfId, prefix)) this->reviewVrfPrefix(vrfId, prefix, changed);
+  }
+}
+
+template <class Family> void AttachedRouteSmOf<Family>::handleFec(VrfId vrfId, FecId const& fecId) {
+  auto const asked = fib_.at(vrfId).asked.extract(fecId);
+  if (!asked) return;
+  for (auto const& prefix : asked.mapped()) this->reviewVrfPrefix(vrfId, prefix, prefix);
+}
+
+template class AttachedRouteSmOf<Ipv4>;
+template class AttachedRouteSmOf<Ipv6>;
+
+}  // namespace Arp

@@ -1,0 +1,58 @@
+// Publishes the host routes of one address family while the neighbour managers go by the FIB's own routes.
+//
+// Rows come, go, are copied and taken over as ever (AttachedRouteManager.h). Only whom it asks is another one: where a
+// neighbour stands say the sets in which its manager keeps it, and where a VRF's own routes lead say its FIB and their
+// FECs. The copies below a leaked prefix are looked at again when the VRF's route of that prefix changes, or its FEC.
+#pragma once
+
+#include "Arp/hostroute/AttachedRouteManager.h"
+#include "Arp/view/AddrSet.h"
+#include "Arp/view/RouteInfo.h"
+
+namespace Arp {
+
+template <class Family> struct FibOf {  // the routes of a VRF
+  using P = typename Family::OwnPrefix;
+  Ptr<typename RoutesOf<P>::Trie const> trie;
+  Ptr<typename RoutesOf<P>::Status const> routeStatus;
+  Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;
+  bool operator==(FibOf const&) const = default;
+};
+
+template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<Family> {
+  using Base = AttachedRouteManagerOf<Family>;
+  using P = typename Family::OwnPrefix;
+  using FecId = Quarm::Fib::FecId;
+
+ public:
+  struct Inputs {
+    typename Base::Inputs manager;
+    Ptr<AllVrfsAddrSet const> neighborsPerPrefix;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit AttachedRouteSmOf(Inputs inputs) : Base(inputs.manager), in(std::move(inputs)) {}
+  void fibIs(VrfId vrfId, FibOf<Family> const& fib, Ptr<Routing::TrieGen const> const& connected);
+  void fibDel(VrfId vrfId) { fib_.erase(vrfId); }
+  bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const override;
+  Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const override;
+
+ private:
+  Ptr<AddrSet const> neighborsBelow(VrfId vrfId, IpGenPrefix const& prefix) const;
+  IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const override;  // of the valid routes
+  IpGenPrefix neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) const override;
+  void eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
+                    typename Base::UseNeighbor const& use) const override;
+  void handleRoute(VrfId vrfId, P const& changed);
+  void handleFec(VrfId vrfId, FecId const& fecId);
+
+  struct Watched {
+    FibOf<Family> fib;
+    Kuv::Watch routes, fecs;
+    std::map<FecId, std::set<IpGenPrefix>> asked;  // leaked prefixes, by the FECs on which their copies depend
+  };
+  mutable std::map<VrfId, Watched> fib_;
+};
+using ArpAttachedRouteSm = AttachedRouteSmOf<Ipv4>;
+using ArpAttachedRoute6Sm = AttachedRouteSmOf<Ipv6>;
+
+}  // namespace Arp

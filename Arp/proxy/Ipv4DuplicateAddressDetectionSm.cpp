@@ -1,6 +1,7 @@
 #include "Arp/proxy/Ipv4DuplicateAddressDetectionSm.h"
 
 #include "AgentBase/Log.h"
+#include "Arp/view/RouteLookup.h"
 
 namespace Ipv4Dad {
 
@@ -21,8 +22,14 @@ constexpr Kuv::LogDescriptor intfDuplicateAddressWithHost{
 Ipv4DuplicateAddressDetectionSm::Ipv4DuplicateAddressDetectionSm(Inputs inputs) : in(std::move(inputs)) {
   TRACE(8, "");
   primaryOrSecondaryAddrToIntfIdIs();
+  virtualIpAddrToIntfIdIs();
   watch(in.ipStatus, &Ip::Status::ipIntfStatusChanged, &Ipv4DuplicateAddressDetectionSm::handleIntf);
   for (auto const& [intfId, status] : in.ipStatus->ipIntfStatus()) handleIntf(intfId);
+  if (!in.ignoreVirtualIp) {
+    watch(in.virtualIpStatus, &VirtualIp::VirtualIpStatus::virtualIpChanged,
+          &Ipv4DuplicateAddressDetectionSm::handleVirtualIp);
+    for (auto const& [address, status] : in.virtualIpStatus->virtualIp()) handleVirtualIp(address);
+  }
   watch(in.kniArpStatus, &KernelNetInfo::ArpIntfStatus::arpEntryChanged,
         &Ipv4DuplicateAddressDetectionSm::handleArpEntry);
   kniArpStatusCodefIs({this, in.kniArpStatus, in.scheduler});
@@ -110,6 +117,52 @@ void Ipv4DuplicateAddressDetectionSm::checkAgainstArp(IntfId intfId, VrfName con
   Kuv::log(intfDuplicateAddressWithHost, ipAddr, configuredIntfId, host.ethAddr, intfId, vrfName);
 }
 
+// ---- Virtual addresses
+
+void Ipv4DuplicateAddressDetectionSm::handleVirtualIp(VirtualIp::VrfIpWithMaskPair const& address) {
+  if (!address.ipGenAddrWithMask.addr().isV4()) return;
+  if (auto const status = in.virtualIpStatus->virtualIp(address)) {
+    virtualIpIs(address, {status, this});
+  } else {
+    virtualIpDel(address);
+  }
+}
+
+Ipv4DuplicateAddressDetectionSm::VirtualIpSm::VirtualIpSm(Inputs inputs) : in(std::move(inputs)) {
+  watch(in.status, &VirtualIp::VirtualIpIntfStatus::intfChanged, &VirtualIpSm::handleIntf);
+  for (auto const& [intfId, acceptMode] : in.status->intf()) handleIntf(intfId);
+}
+
+void Ipv4DuplicateAddressDetectionSm::VirtualIpSm::handleIntf(IntfId const& intfId) {
+  if (Kovnet::InternalIntfId::isInternalIntfId(intfId)) return;
+  auto const& [vrfName, addr] = in.status->key();
+  TRACE(8, "virtual ip {} on {}", addr, intfId);
+  auto const filed = in.detector->virtualIpAddrToIntfId();
+  if (!in.status->intfHas(intfId)) return filed->deleteAddrIntfId(addr, vrfName, intfId);
+  filed->addAddrIntfId(addr, vrfName, intfId);
+  in.detector->doProcessVirtualIp(addr.addr().v4Addr(), vrfName, intfId);
+}
+
+void Ipv4DuplicateAddressDetectionSm::VirtualIpSm::handleDestruction() {
+  auto const& [vrfName, addr] = in.status->key();
+  for (auto const& [intfId, acceptMode] : in.status->intf())
+    in.detector->virtualIpAddrToIntfId()->deleteAddrIntfId(addr, vrfName, intfId);
+}
+
+void Ipv4DuplicateAddressDetectionSm::doProcessVirtualIp(IpAddr ipAddr, VrfName const& vrfName, IntfId intfId) {
+  auto const fib = in.vrfs->vrfFib(vrfName);
+  if (!fib || !fib->routeStatus() || !fib->fecs->forwardingStatus())
+    return TRACE(8, "routeStatus not yet ready for vrf {}", vrfName);
+  auto const prefix = fib->trie()->longestMatch(Prefix(ipAddr, 32));
+  auto const info = Arp::lookUpRouteAndFec<Prefix>(prefix, *fib->routeStatus(), *fib->fecs->forwardingStatus(),
+                                                   *fib->trie(), Arp::dynamicTunnelIntfPresent<Arp::RouteInfo>);
+  TRACE(8, "virtual ip {} convering prefix {} with fecId {}", ipAddr, info.prefix, info.fec.fecId);
+  for (auto const& via : info.fec.vias) {
+    bool const leadsToGateway = via.hop != IpGenAddr() && !via.hop.isUnspecified();
+    if (!leadsToGateway) checkAgainstArp(via.intfId, vrfName, ipAddr, intfId, false);
+  }
+}
+
 // ---- The kernel's neighbours
 
 // Nearly all of them have addresses of their own: that is asked first, and costs no look at the table.
@@ -118,7 +171,9 @@ void Ipv4DuplicateAddressDetectionSm::handleArpEntry(KernelNetInfo::ArpEntryKey 
   auto const ns = vrfs.in.nsIdReverseMap->reverseMap(key.nsId);
   if (ns.empty()) return TRACE(8, "nsReverseMap not yet ready for nsId {}", key.nsId);
   auto const vrfName = vrfs.nsToVrf(ns);
-  if (!primaryOrSecondaryAddrToIntfId()->vrfIpPairToIntfIdMapHas({vrfName, key.addr})) return;
+  VrfIpPair const address{vrfName, key.addr};
+  bool const isOwn = primaryOrSecondaryAddrToIntfId()->vrfIpPairToIntfIdMapHas(address);
+  if (!isOwn && !virtualIpAddrToIntfId()->vrfIpPairToIntfIdMapHas(address)) return;
   KernelNetInfo::ArpEntryStatus host;
   if (in.kniArpStatus->arpEntryFind(key, host) != Quarm::Found::yes) return;
 
@@ -128,7 +183,7 @@ void Ipv4DuplicateAddressDetectionSm::handleArpEntry(KernelNetInfo::ArpEntryKey 
   if (!intfStatus) return TRACE(8, "intfStatus not yet ready for ifIndex {}", key.ifIndex);
   auto const intfId = intfStatus->intfId();
   if (Kovnet::InternalIntfId::isInternalIntfId(intfId)) return;
-  if (usesVirtualAddr(intfId) && isVirtualRouter(host.ethAddr)) return;
+  if (isOwn && usesVirtualAddr(intfId) && isVirtualRouter(host.ethAddr)) return;
   numDuplicateIpLoggingsInc();
   TRACE(8, "Host duplicate ip {} with mac {} in vrf {} on {} with {} loggings", key.addr, host.ethAddr, vrfName, intfId,
         numDuplicateIpLoggings());

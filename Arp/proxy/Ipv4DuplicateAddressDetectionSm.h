@@ -9,6 +9,9 @@
 // Each finding is a line in the system log, and nothing is repaired. Routers that share a virtual address answer with
 // one MAC: who has that, on an interface with such an address, is no duplicate.
 //
+// Virtual addresses stand on no interface of their own. A host with one would be where the address's route leads
+// without a gateway, so each of these interfaces is looked at. No switch asks for it as yet: ignoreVirtualIp is set.
+//
 // At the start all addresses are filed and looked up first. Then a walk shows the kernel's table, which may hold very
 // many neighbours, in slices. What is not known yet when it is asked for, a namespace or a device, is not asked for
 // again.
@@ -17,6 +20,7 @@
 #include "Arp/proxy/OwnAddresses.h"
 #include "Arp/view/AllVrfDir.h"
 #include "Arp/view/IntfVrfSm.h"
+#include "Arp/vrf/VrfFib.h"
 #include "Kovkit/Task.h"
 
 namespace Ipv4Dad {
@@ -44,12 +48,21 @@ class ProcessKniArpStatusCodef : public Kovkit::WalkSmBase {
 
 class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
  public:
+  struct Vrfs {                                                         // who has the routes of each VRF
+    virtual Ptr<Arp::VrfFib const> vrfFib(VrfName const& vrfName) = 0;  // null: none yet
+
+   protected:
+    ~Vrfs() = default;
+  };
   struct Inputs {
+    Vrfs* vrfs;
     Ptr<Ip::Status const> ipStatus;
+    Ptr<VirtualIp::VirtualIpStatus const> virtualIpStatus;
     Ptr<Routing::Fhrp::VirtualRouterMacStatus const> virtualRouterMacStatus;
     Ptr<KernelNetInfo::ArpIntfStatus const> kniArpStatus;
     Ptr<Arp::AllVrfDir const> allVrfDir;
     Ptr<Kovkit::TaskScheduler> scheduler;
+    bool ignoreVirtualIp = true;
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit Ipv4DuplicateAddressDetectionSm(Inputs inputs);
@@ -76,20 +89,40 @@ class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
     KUV_SET(IpAddrWithMask, filed)
   };
 
+  // Keeps a virtual address filed for each interface that carries it.
+  class VirtualIpSm : public Kuv::StateMachine {
+   public:
+    struct Inputs {
+      Ptr<VirtualIp::VirtualIpIntfStatus const> status;
+      Ipv4DuplicateAddressDetectionSm* detector;
+      bool operator==(Inputs const&) const = default;
+    } const in;
+    explicit VirtualIpSm(Inputs inputs);
+
+   private:
+    void handleDestruction() override;
+    void handleIntf(IntfId const& intfId);
+  };
+
   // Has a host this address? intfId: where it would be; usingVirtualAddr: it may have the virtual router's MAC.
   void checkAgainstArp(IntfId intfId, VrfName const& vrfName, IpAddr ipAddr, IntfId configuredIntfId,
                        bool usingVirtualAddr);
+  // Has a host this virtual address, which intfId carries?
+  void doProcessVirtualIp(IpAddr ipAddr, VrfName const& vrfName, IntfId intfId);
   // Is this neighbour's address one of its VRF's?
   void handleArpEntry(KernelNetInfo::ArpEntryKey const& key);
   bool usesVirtualAddr(IntfId intfId) const;
 
   KUV_CHILD(AllVrfIpPairToIntfIdMap, primaryOrSecondaryAddrToIntfId)
+  KUV_CHILD(AllVrfIpPairToIntfIdMap, virtualIpAddrToIntfId)
   KUV_CHILDREN(IntfId, IpIntfStatusSm, ipIntfStatus)
+  KUV_CHILDREN(VirtualIp::VrfIpWithMaskPair, VirtualIpSm, virtualIp)
   KUV_CHILD(ProcessKniArpStatusCodef, kniArpStatusCodef)
   KUV_ATTRIBUTE(U32, numDuplicateIpLoggings)
 
  private:
   void handleIntf(IntfId const& intfId);
+  void handleVirtualIp(VirtualIp::VrfIpWithMaskPair const& address);
   bool isVirtualRouter(EthAddr const& mac) const { return mac == in.virtualRouterMacStatus->virtualRouterMac(); }
 };
 

@@ -30,9 +30,11 @@ String hostHas(String const& addr, String const& intf, String const& mac, VrfNam
   return "ARP_DUPLICATE_ADDRESS_WITH_INTF: A host on interface " + intf + " with MAC address " + mac +
          " and IP address " + addr + " is using an IP address configured on an interface in VRF " + vrf;
 }
-String intfHas(String const& addr, String const& intf, String const& mac, VrfName const& vrf) {
+String intfHas(String const& addr, String const& intf, String const& mac, VrfName const& vrf,
+               String const& hostIntf = {}) {
   return "INTF_DUPLICATE_ADDRESS_WITH_HOST: IP address " + addr + " configured on interface " + intf +
-         " is in use by a host with MAC address " + mac + " on interface " + intf + " in VRF " + vrf;
+         " is in use by a host with MAC address " + mac + " on interface " + (hostIntf.empty() ? intf : hostIntf) +
+         " in VRF " + vrf;
 }
 
 struct Duplicates : testing::Test {
@@ -118,6 +120,42 @@ TEST_F(Duplicates, WhatIsThereAtTheStartIsTold) {
         tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
     setting->duplicateAddressDetectionLoggingIs(false);
   }
+}
+
+// No switch asks for it: the test makes a detector of its own that looks for virtual addresses, too.
+TEST_F(Duplicates, AVirtualAddressIsLookedForWhereItsRouteLeads) {
+  sw.port("blue", "Ethernet6", "10.0.6.1/24");
+  U64 const fecId = 1ull << 32;
+  auto const fecs = sw.mounted<Quarm::FibGen::ForwardingStatus>("forwardingGen/vrf/status/blue");
+  auto const fecIs = [&](IpGenAddr const& hop) {
+    fecs->fecDirectIs(
+        {fecId, {{{}, IntfId("Ethernet1")}, {hop, IntfId("Ethernet2")}, {IpGenAddr("0.0.0.0"), IntfId("Ethernet6")}}});
+  };
+  fecIs({});
+  sw.mounted<Quarm::Fib::RouteStatus>("routing/vrf/status/blue")
+      ->routeIs(
+          {.key = Prefix("10.7.0.0/16"), .fecId = fecId, .routeType = Quarm::Fib::RouteType::forward, .preference = 0});
+  start();
+  for (auto const* device : {"Ethernet1", "Ethernet2", "Ethernet6"}) sw.learn("blue", "10.7.0.1", device, mac9);
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 5; }));
+  auto inputs = sw.agent->vrfRootSm()->ipv4DadSm()->in;
+  inputs.ignoreVirtualIp = false;
+  auto const detector = Pelmo::make<Ipv4Dad::Ipv4DuplicateAddressDetectionSm>(inputs);
+  EXPECT_TRUE(tells({}));
+
+  fecIs(IpGenAddr("10.0.2.254"));  // whom that concerns is looked at on a later turn
+  auto const all = sw.at<VirtualIp::VirtualIpStatus>("routing/fhrp/virtualIpStatus");
+  VirtualIp::VrfIpWithMaskPair const address{"blue", IpGenAddrWithMask("10.7.0.1/16")};
+  auto const carriers = all->virtualIpIs(address);
+  carriers->intfIs(IntfId(5ull << 56), 1);  // an internal one
+  carriers->intfIs(IntfId("Ethernet2"), 1);
+  EXPECT_TRUE(tells({intfHas("10.7.0.1", "Ethernet2", mac9, "blue", "Ethernet1"),
+                     intfHas("10.7.0.1", "Ethernet2", mac9, "blue", "Ethernet6")}));
+  sw.learn("blue", "10.7.0.1", "Ethernet2", virtualMac);
+  EXPECT_TRUE(tells({hostHas("10.7.0.1", "Ethernet2", virtualMac, "blue")}));
+  all->virtualIpDel(address);
+  sw.learn("blue", "10.7.0.1", "Ethernet1", virtualMac);
+  EXPECT_TRUE(tells({}));
 }
 
 struct ByConnectedRoutes : Duplicates {

@@ -34,9 +34,9 @@ struct Bed {
   }
   void start() {
     detector = nullptr;
-    detector =
-        Pelmo::make<Ipv4DuplicateAddressDetectionSm>({ip, Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>(), hosts,
-                                                      dir, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
+    detector = Pelmo::make<Ipv4DuplicateAddressDetectionSm>(
+        {nullptr, ip, Pelmo::make<VirtualIp::VirtualIpStatus>(), Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>(),
+         hosts, dir, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
   }
 };
 

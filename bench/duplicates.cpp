@@ -1,0 +1,50 @@
+// What it costs to look for duplicate addresses among 262,144 neighbours: how long the loop is kept while the detector
+// starts, and what it adds when all of them get another MAC.
+#include "AgentBase/Log.h"
+#include "Arp/proxy/test/DuplicateBed.h"
+#include "bench/Ratio.h"
+
+namespace {
+using namespace Ipv4Dad;
+
+constexpr U32 neighbors = 262'144;
+
+struct Hosts : Bed {
+  bool lastIsTold = false;
+  Hosts() {
+    macsAre(1);
+    // The last one of the walk has an own address: its line says that the walk is through.
+    IpAddr last;
+    for (auto const& [key, host] : hosts->arpEntry()) last = key.addr;
+    auto const l3 = Pelmo::make<L3::Intf::Status>();
+    l3->vrfIs("blue");
+    ip->l3IntfIs(IntfId("Ethernet1"), l3)->activeAddrWithMaskIs({last, 8});
+    Kuv::logSinkIs([this](int, std::string_view) { lastIsTold = true; });
+  }
+  void macsAre(U8 mac) {
+    for (U32 i = 0; i < neighbors; ++i)
+      hosts->arpEntryIs({{ifIndex, IpAddr(Kovnet::Bytes<4>{{10, U8(i >> 16), U8(i >> 8), U8(i)}}), nsIdOf.at("blue")},
+                         EthAddr(Kovnet::Bytes<6>{{2, 0, 0, 0, 0, mac}})});
+  }
+};
+}  // namespace
+
+int main() {
+  Ratios ratios;
+  Hosts bed;
+  Kuv::activityManager().pass(1);  // the directory of neighbours takes them up
+  for (U8 round = 0; round < 7; ++round) {
+    bed.detector = nullptr;
+    auto const without = timeOf([&] { bed.macsAre(2 + 2 * round); });
+    bed.lastIsTold = false;
+    double longest = timeOf([&] { bed.start(); }), whole = longest;
+    while (!bed.lastIsTold) {
+      auto const turn = timeOf([] { Kuv::activityManager().turn(0); });
+      longest = std::max(longest, turn);
+      whole += turn;
+    }
+    ratios.record("the longest turn while the detector starts / the whole pass", longest, whole);
+    ratios.record("all neighbours get another MAC, with logging / without", timeOf([&] { bed.macsAre(3 + 2 * round); }),
+                  without);
+  }
+}

@@ -25,11 +25,11 @@ AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, A
   });
 }
 
-// ---- a neighbour's own route
+// ---- a neighbour's own route. It is not to be used where the VRF has a host route to that address itself.
 
 void AttachedRouteManagerBase::handleAttachedRouteAdd(AttachedHost const& host) {
   auto const& [vrfId, prefix, addr, intfId] = host;
-  bool const flag = isHostRoute(prefix, intfId);
+  bool const flag = isHostRoute(prefix, intfId) && !longestMatch(vrfId, addr).isHost();
   TRACE(8, "for ip {} on {} using prefix {} vrfId {} isHostRoute {}", addr, intfId, prefix, vrfId, flag);
   REQUIRE(vrfId != VrfId(), "vrfId is the null id for ip {} on {}", addr, intfId);
   REQUIRE(intfId != IntfId(), "attHost cannot be learned on empty intfId");
@@ -128,7 +128,8 @@ bool AttachedRouteManagerBase::isHostRoute(IpGenPrefix const& prefix, IntfId int
 void AttachedRouteManagerBase::refresh(Route const& route) {
   auto const prefix = filing()->prefixOf(route.key);
   if (prefix != IpGenPrefix() && route.sourceVrfId != route.key.vrfId) return processLeakedEntryAdd(route.key);
-  write({route.key, route.sourceVrfId, isHostRoute(prefix, route.key.intfId)});
+  auto const& [vrfId, addr, intfId] = route.key;
+  write({route.key, route.sourceVrfId, isHostRoute(prefix, intfId) && !longestMatch(vrfId, addr).isHost()});
 }
 
 template <class Family> AttachedRouteManagerOf<Family>::AttachedRouteManagerOf(Inputs inputs)

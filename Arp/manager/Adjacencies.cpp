@@ -109,11 +109,11 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
     now == Place() ? void(placeDel(addr)) : placeIs(addr, now);
   }
   auto& sets = *fib.neighborsPerPrefix;
-  Intfs entered;
+  Intfs moved;
   if (!ips.empty() && now.prefix != IpGenPrefix()) {
     auto const set = sets.ipsForPrefixIs(now.prefix);
     for (auto const& ip : ips) {
-      if (ip.entryType == EntryType::dynamicArp && !set->ipHas(ip)) entered.push_back(ip.intfId);
+      if (ip.entryType == EntryType::dynamicArp && (now != before || !set->ipHas(ip))) moved.push_back(ip.intfId);
       set->ipIs(ip);
     }
   }
@@ -123,7 +123,7 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
     });
     if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
   }
-  for (auto const intfId : entered) {  // who enters the neighbour table only now is told of then
+  for (auto const intfId : moved) {  // who enters the neighbour table only now is told of then
     if (quarmEntries().has({common.vrfId, addr, intfId}))
       common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, now.prefix, addr, intfId});
   }

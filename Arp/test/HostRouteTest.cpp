@@ -240,12 +240,19 @@ TEST_P(HostRouteByFib, FollowsItsNeighborBelowAnotherRoute) {
   sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
   Lines const all{"default 10.0.1.9 Ethernet1 from default host"};
   ASSERT_TRUE(routes.show(all));
-  for (auto const* prefix : {"10.0.1.8/29", "10.0.1.9/32"}) {
-    routeIs("default", prefix, {e1});
-    EXPECT_TRUE(routes.show(
-        {"default 10.0.1.9 Ethernet1 from default " + String(IpGenPrefix(prefix).isHost() ? "no host" : "host")}));
+  struct {
+    char const* prefix;
+    IntfId via;
+    String flag;
+  } const others[] = {{"10.0.1.8/29", e1, "host"},
+                      {"10.0.1.9/32", e1, "no host"},
+                      {"10.0.1.9/32", IntfId("DynamicTunnel1"), "no host"}};  // it stays below the /24
+  for (auto const& [prefix, via, flag] : others) {
+    routeIs("default", prefix, {via});
     sw.pass(1);
+    EXPECT_TRUE(routes.show({"default 10.0.1.9 Ethernet1 from default " + flag})) << prefix << " " << via.stringValue();
     routeDel("default", prefix);
+    sw.pass(1);
     EXPECT_TRUE(routes.show(all));
   }
   forget("default", "10.0.1.9", "Ethernet1");

@@ -45,6 +45,7 @@ void Agent::handleArpAgentInitialized() {
   aggOpIntfIdNhInputVrfDir_.put(MonitoredNexthop::Input::vrfStatusDirFactory("aggOpIntfId"));
   ribInputVrfDir_.put(MonitoredNexthop::Input::vrfStatusDirFactory("rib"));
   neighborsPerPrefixIs();
+  vrfFibsIs();
   nsIdReverseMapIs();
   startupReadyStatusIs();
   dynamicNeighborsPerVrfIs();
@@ -166,8 +167,8 @@ void Agent::initAttachedRouteSm() {
                     .allVrfRouteSummary = m.allVrfRouteSummary(),
                     .vrfPrioritizationConfigAll = m.vrfPrioritizationConfigAll()});
   reconcileSmIs({agentRunMode(),
-                 {arpAttachedRouteSmIs({v4, neighborsPerPrefix()})->reconcileTask(),
-                  arpAttachedRoute6SmIs({v6, neighborsPerPrefix()})->reconcileTask()}});
+                 {arpAttachedRouteSmIs({v4, neighborsPerPrefix(), vrfFibs()})->reconcileTask(),
+                  arpAttachedRoute6SmIs({v6, neighborsPerPrefix(), vrfFibs()})->reconcileTask()}});
 }
 
 void Agent::buildStandby() {
@@ -341,8 +342,6 @@ VrfShared Agent::shared() {
           .reconcileSm = reconcileSm(),
           .attachedRouteManager = byFib ? Ptr<AttachedRouteManager>(byFib) : attachedRouteManager(),
           .attachedRouteIp6Manager = byFib6 ? Ptr<AttachedRouteIp6Manager>(byFib6) : attachedRouteIp6Manager(),
-          .arpAttachedRouteSm = byFib,
-          .arpAttachedRoute6Sm = byFib6,
           .dynamicNeighborsPerVrf = dynamicNeighborsPerVrf(),
           .staticNeighborsPerVrf = staticNeighborsPerVrf(),
           .dynamicLinkLocalsPerVrf = dynamicLinkLocalsPerVrf(),
@@ -353,6 +352,7 @@ VrfShared Agent::shared() {
           .attHostV4DelDispatcher = attHostV4DelDispatcher(),
           .attHostV6AddDispatcher = attHostV6AddDispatcher(),
           .attHostV6DelDispatcher = attHostV6DelDispatcher(),
+          .vrfFibs = vrfFibs(),
           .neighborsPerPrefix = neighborsPerPrefix(),
           .allFecsVrfList4 = allFecsVrfList4(),
           .allFecsVrfList6 = allFecsVrfList6(),

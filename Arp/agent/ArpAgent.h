@@ -79,6 +79,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(ArpMonitor::ArpRefreshRateLimit, arpRefreshRateLimit)
   KUV_CHILD(AggNexthopRequestConfig, mnhAggNexthopRequestConfig)
   KUV_CHILD(AllVrfsAddrSet, neighborsPerPrefix)
+  KUV_CHILD(AllVrfFibs, vrfFibs)
   KUV_CHILD(KernelNetInfo::NsIdReverseMap, nsIdReverseMap)
   KUV_CHILD(ReadyStatus, startupReadyStatus)
   KUV_CHILD(AllVrfsPrefixSet, dynamicNeighborsPerVrf)

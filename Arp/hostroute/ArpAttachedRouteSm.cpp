@@ -3,18 +3,19 @@
 namespace Arp {
 using Quarm::Found;
 
-// With the trie of its connected routes the VRF counts as known, so that comes last.
-template <class Family> void AttachedRouteSmOf<Family>::fibIs(VrfId vrfId, FibOf<Family> const& fib,
-                                                              Ptr<Routing::TrieGen const> const& connected) {
-  if (auto& known = fib_[vrfId]; known.fib != fib) {
-    known.fib = fib;
-    known.asked.clear();
-    known.routes =
-        fib.trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); });
-    known.fecs =
-        fib.forwardingStatus->fecDirectChanged().watch([this, vrfId](FecId const& fecId) { handleFec(vrfId, fecId); });
-  }
-  this->vrfTrieSetIs(vrfId, connected);
+template <class Family> AttachedRouteSmOf<Family>::AttachedRouteSmOf(Inputs inputs)
+    : Base(inputs.manager), in(std::move(inputs)) {
+  this->watch(in.vrfFibs, &AllVrfFibs::vrfFibChanged, [this](VrfId vrfId) { handleFib(vrfId); });
+  for (auto const& [vrfId, fib] : in.vrfFibs->vrfFib()) handleFib(vrfId);
+}
+
+template <class Family> void AttachedRouteSmOf<Family>::handleFib(VrfId vrfId) {
+  watched_.erase(vrfId);
+  auto const [trie, routeStatus, fecs] = in.vrfFibs->template of<P>(vrfId);
+  if (!trie) return;
+  watched_[vrfId] = {trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); }),
+                     fecs->fecDirectChanged().watch([this, vrfId](FecId const& fecId) { handleFec(vrfId, fecId); }),
+                     {}};
 }
 
 // ---- where neighbours stand
@@ -47,20 +48,18 @@ template <class Family>
 IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) const {
   auto const filed = this->filing()->prefixOf({vrfId, addr, intfId});
   if (neighborHas(vrfId, filed, addr, intfId)) return filed;
-  auto const known = fib_.find(vrfId);
-  if (known == fib_.end()) return Ipv4::noRoute();
-  auto const& trie = *known->second.fib.trie;
-  P prefix = trie.longestMatch(Family::own(IpGenPrefix(addr)));
-  while (!prefix.isNullPrefix() && !neighborHas(vrfId, prefix, addr, intfId)) prefix = trie.findParent(prefix);
+  auto const trie = in.vrfFibs->template of<P>(vrfId).trie;
+  if (!trie) return Ipv4::noRoute();
+  P prefix = trie->longestMatch(Family::own(IpGenPrefix(addr)));
+  while (!prefix.isNullPrefix() && !neighborHas(vrfId, prefix, addr, intfId)) prefix = trie->findParent(prefix);
   return prefix;
 }
 
 // ---- where routes lead
 
 template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfId vrfId, IpGenAddr const& addr) const {
-  auto const known = fib_.find(vrfId);
-  if (known == fib_.end()) return Ipv4::noRoute();
-  auto const& fib = known->second.fib;
+  auto const fib = in.vrfFibs->template of<P>(vrfId);
+  if (!fib.trie) return Ipv4::noRoute();
   P prefix = fib.trie->longestMatch(Family::own(IpGenPrefix(addr)));
   for (; !prefix.isNullPrefix(); prefix = fib.trie->findParent(prefix)) {
     typename RoutesOf<P>::Route route;
@@ -72,13 +71,12 @@ template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfI
 
 template <class Family>
 Found AttachedRouteSmOf<Family>::routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
-  auto const known = fib_.find(vrfId);
-  if (known == fib_.end()) return Found::no;
-  auto& [fib, routes, fecs, asked] = known->second;
+  auto const fib = in.vrfFibs->template of<P>(vrfId);
+  if (!fib.trie) return Found::no;
   typename RoutesOf<P>::Route route;
   auto const found = fib.routeStatus->routeFind(Family::own(prefix), route);
   if (found != Found::yes) return found;
-  asked[route.fecId].insert(prefix);
+  watched_[vrfId].asked[route.fecId].insert(prefix);
   Quarm::FibGen::Fec fec;
   if (fib.forwardingStatus->fecDirectFind(route.fecId, fec) != Found::yes)
     return Found::unreadable;  // it may still come
@@ -87,13 +85,13 @@ Found AttachedRouteSmOf<Family>::routeIntfHas(VrfId vrfId, IpGenPrefix const& pr
 }
 
 template <class Family> void AttachedRouteSmOf<Family>::handleRoute(VrfId vrfId, P const& changed) {
-  for (IpGenPrefix const prefix : {changed, fib_.at(vrfId).fib.trie->findParent(changed)}) {
+  for (IpGenPrefix const prefix : {changed, in.vrfFibs->template of<P>(vrfId).trie->findParent(changed)}) {
     if (this->leaks()->has(vrfId, prefix)) this->reviewVrfPrefix(vrfId, prefix, changed);
   }
 }
 
 template <class Family> void AttachedRouteSmOf<Family>::handleFec(VrfId vrfId, FecId const& fecId) {
-  auto const asked = fib_.at(vrfId).asked.extract(fecId);
+  auto const asked = watched_[vrfId].asked.extract(fecId);
   if (!asked) return;
   for (auto const& prefix : asked.mapped()) this->reviewVrfPrefix(vrfId, prefix, prefix);
 }

@@ -7,17 +7,9 @@
 
 #include "Arp/hostroute/AttachedRouteManager.h"
 #include "Arp/view/AddrSet.h"
-#include "Arp/view/RouteInfo.h"
+#include "Arp/view/VrfFib.h"
 
 namespace Arp {
-
-template <class Family> struct FibOf {  // the routes of a VRF
-  using P = typename Family::OwnPrefix;
-  Ptr<typename RoutesOf<P>::Trie const> trie;
-  Ptr<typename RoutesOf<P>::Status const> routeStatus;
-  Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;
-  bool operator==(FibOf const&) const = default;
-};
 
 template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<Family> {
   using Base = AttachedRouteManagerOf<Family>;
@@ -28,11 +20,10 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
   struct Inputs {
     typename Base::Inputs manager;
     Ptr<AllVrfsAddrSet const> neighborsPerPrefix;
+    Ptr<AllVrfFibs const> vrfFibs;
     bool operator==(Inputs const&) const = default;
   } const in;
-  explicit AttachedRouteSmOf(Inputs inputs) : Base(inputs.manager), in(std::move(inputs)) {}
-  void fibIs(VrfId vrfId, FibOf<Family> const& fib, Ptr<Routing::TrieGen const> const& connected);
-  void fibDel(VrfId vrfId) { fib_.erase(vrfId); }
+  explicit AttachedRouteSmOf(Inputs inputs);
   bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const override;
   Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const override;
 
@@ -42,15 +33,15 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
   IpGenPrefix neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) const override;
   void eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
                     typename Base::UseNeighbor const& use) const override;
+  void handleFib(VrfId vrfId);
   void handleRoute(VrfId vrfId, P const& changed);
   void handleFec(VrfId vrfId, FecId const& fecId);
 
   struct Watched {
-    FibOf<Family> fib;
     Kuv::Watch routes, fecs;
     std::map<FecId, std::set<IpGenPrefix>> asked;  // leaked prefixes, by the FECs on which their copies depend
   };
-  mutable std::map<VrfId, Watched> fib_;
+  mutable std::map<VrfId, Watched> watched_;
 };
 using ArpAttachedRouteSm = AttachedRouteSmOf<Ipv4>;
 using ArpAttachedRoute6Sm = AttachedRouteSmOf<Ipv6>;

@@ -150,12 +150,12 @@ void Ipv4DuplicateAddressDetectionSm::VirtualIpSm::handleDestruction() {
 }
 
 void Ipv4DuplicateAddressDetectionSm::doProcessVirtualIp(IpAddr ipAddr, VrfName const& vrfName, IntfId intfId) {
-  auto const fib = in.vrfs->vrfFib(vrfName);
-  if (!fib || !fib->routeStatus() || !fib->fecs->forwardingStatus())
-    return TRACE(8, "routeStatus not yet ready for vrf {}", vrfName);
-  auto const prefix = fib->trie()->longestMatch(Prefix(ipAddr, 32));
-  auto const info = Arp::lookUpRouteAndFec<Prefix>(prefix, *fib->routeStatus(), *fib->fecs->forwardingStatus(),
-                                                   *fib->trie(), Arp::dynamicTunnelIntfPresent<Arp::RouteInfo>);
+  auto const ids = in.vrfNameToIdMapWrapper->nameToIdMap();
+  auto const [trie, routes, fecs] = in.vrfFibs->of<Prefix>(ids ? ids->vrfNameToId(vrfName) : VrfId());
+  if (!trie) return TRACE(8, "routeStatus not yet ready for vrf {}", vrfName);
+  auto const prefix = trie->longestMatch(Prefix(ipAddr, 32));
+  auto const info =
+      Arp::lookUpRouteAndFec<Prefix>(prefix, *routes, *fecs, *trie, Arp::dynamicTunnelIntfPresent<Arp::RouteInfo>);
   TRACE(8, "virtual ip {} convering prefix {} with fecId {}", ipAddr, info.prefix, info.fec.fecId);
   for (auto const& via : info.fec.vias) {
     bool const leadsToGateway = via.hop != IpGenAddr() && !via.hop.isUnspecified();

@@ -20,7 +20,7 @@
 #include "Arp/proxy/OwnAddresses.h"
 #include "Arp/view/AllVrfDir.h"
 #include "Arp/view/IntfVrfSm.h"
-#include "Arp/vrf/VrfFib.h"
+#include "Arp/view/VrfFib.h"
 #include "Kovkit/Task.h"
 
 namespace Ipv4Dad {
@@ -48,19 +48,14 @@ class ProcessKniArpStatusCodef : public Kovkit::WalkSmBase {
 
 class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
  public:
-  struct Vrfs {                                                         // who has the routes of each VRF
-    virtual Ptr<Arp::VrfFib const> vrfFib(VrfName const& vrfName) = 0;  // null: none yet
-
-   protected:
-    ~Vrfs() = default;
-  };
   struct Inputs {
-    Vrfs* vrfs;
     Ptr<Ip::Status const> ipStatus;
     Ptr<VirtualIp::VirtualIpStatus const> virtualIpStatus;
     Ptr<Routing::Fhrp::VirtualRouterMacStatus const> virtualRouterMacStatus;
     Ptr<KernelNetInfo::ArpIntfStatus const> kniArpStatus;
     Ptr<Arp::AllVrfDir const> allVrfDir;
+    Ptr<Vrf::VrfIdMap::NameToIdMapWrapper const> vrfNameToIdMapWrapper;
+    Ptr<Arp::AllVrfFibs const> vrfFibs;
     Ptr<Kovkit::TaskScheduler> scheduler;
     bool ignoreVirtualIp = true;
     bool operator==(Inputs const&) const = default;

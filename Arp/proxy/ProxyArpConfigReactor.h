@@ -5,7 +5,7 @@
 #pragma once
 
 #include "Arp/proxy/ProxyArpSm.h"
-#include "Arp/vrf/VrfMounts.h"
+#include "Arp/view/VrfMounts.h"
 
 namespace Arp {
 

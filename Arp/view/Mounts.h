@@ -6,7 +6,7 @@
 // was exchanged meanwhile takes the old one's place; one that is missing, or of another type, is traced and leaves
 // things as they were. What cannot be mounted may come later: mounting again takes up what is missing. `exchanges`
 // counts what was found changed, so who depends on any of this can depend on that. The tables of a single VRF are in
-// Arp/vrf/VrfMounts.h.
+// Arp/view/VrfMounts.h.
 #pragma once
 
 #include "AgentBase/AgentBase.h"

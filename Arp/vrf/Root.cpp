@@ -29,12 +29,9 @@ void VrfRoot::handleShared() {
   auto const& mounts = *shared.mounts;
   auto const vrfId = in.vrf.vrfId;
   shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
-  if (!shared.arpAttachedRouteSm) {
-    shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
-    shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
-    shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
-    shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
-  }
+  shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
+  shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
+  if (toggleArpFibRefactorEnabled()) beginHostRoutes();
   arpRefreshIs({.netNs = in.vrf.ns,
                 .netlinkSocket = netlinkSocket(),
                 .deviceIntfStatusDir = devices(),
@@ -42,6 +39,12 @@ void VrfRoot::handleShared() {
                 .ip6Status = mounts.ip6Status(),
                 .arpVirtualSubnets = mounts.virtualSubnetStatus()});
   mnhVrfStatus();
+}
+
+// With its trie the VRF counts as known there, so all that they ask besides is there before.
+void VrfRoot::beginHostRoutes() {
+  in.shared.attachedRouteManager->vrfTrieSetIs(in.vrf.vrfId, connTrie());
+  in.shared.attachedRouteIp6Manager->vrfTrieSetIs(in.vrf.vrfId, connTrie6());
 }
 
 Ptr<MonitoredNexthop::Status> VrfRoot::mnhVrfStatus() const {
@@ -189,9 +192,8 @@ void VrfRoot::initAdjacencyManagers(U32 id) {
   auto const& vrfName = in.vrf.vrfName;
   auto const& shared = in.shared;
   vrfFibIs({vrfName, shared.fecModeStatus->fecMode(), shared.shmemEm});
-  auto const fecs = vrfFib()->fecs->forwardingStatus();
-  shared.arpAttachedRouteSm->fibIs(in.vrf.vrfId, {vrfFib()->trie(), vrfFib()->routeStatus(), fecs}, connTrie());
-  shared.arpAttachedRoute6Sm->fibIs(in.vrf.vrfId, {vrfFib()->trie6(), vrfFib()->routeStatus6(), fecs}, connTrie6());
+  shared.vrfFibs->vrfFibIs(in.vrf.vrfId, vrfFib());
+  beginHostRoutes();
   startFeature("IPv4 manager", [&] {
     auto inputs = adjacencyManagerInputs<Ipv4>(id);
     inputs.routeStatus = vrfFib()->routeStatus();
@@ -295,8 +297,7 @@ void VrfRoot::handleDestruction() {
   in.shared.attachedRouteManager->routeStatusPerVrfDel(vrfId);
   in.shared.attachedRouteIp6Manager->vrfTrieSetDel(vrfId);
   in.shared.attachedRouteIp6Manager->routeStatusPerVrfDel(vrfId);
-  if (in.shared.arpAttachedRouteSm) in.shared.arpAttachedRouteSm->fibDel(vrfId);
-  if (in.shared.arpAttachedRoute6Sm) in.shared.arpAttachedRoute6Sm->fibDel(vrfId);
+  in.shared.vrfFibs->vrfFibDel(vrfId);
   netlinkSocket()->close();
   // Whoever gets the VRF's id next begins with empty sets.
   in.shared.dynamicNeighborsPerVrf->vrfPrefixSetDel(vrfId);

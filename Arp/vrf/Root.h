@@ -20,8 +20,8 @@
 #include "Arp/nexthop/ConvertToProactiveArpInputSm.h"
 #include "Arp/nexthop/MonitoredNexthopSm.h"
 #include "Arp/nexthop/ProactiveArpInputSm.h"
+#include "Arp/view/VrfFib.h"
 #include "Arp/vrf/ArpEventMonSm.h"
-#include "Arp/vrf/VrfFib.h"
 #include "Arp/vrf/VrfManagers.h"
 #include "Arp/vrf/VrfProxies.h"
 
@@ -75,6 +75,7 @@ class VrfRoot : public VrfManagers, public TableReader {
   void handleDestruction() override;
   void endFeatures();
   void handleShared();
+  void beginHostRoutes();
   KernelNeighborDel neighborDel();
   MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
   void handleFailure(char const* name, std::exception const& failure);

@@ -13,7 +13,7 @@
 #include "Arp/manager/ArpStatusManager.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
 #include "Arp/view/TryAgain.h"
-#include "Arp/vrf/VrfMounts.h"
+#include "Arp/view/VrfMounts.h"
 #include "Arp/vrf/VrfShared.h"
 
 namespace Arp {

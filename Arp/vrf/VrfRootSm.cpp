@@ -36,12 +36,13 @@ void VrfRootSm::handleDuplicateAddressDetection() {
 void VrfRootSm::startIpv4DadSm() {
   if (toggleArpFibRefactorEnabled()) return;
   auto const& mounts = *in.shared.mounts;
-  ipv4DadSmIs({.vrfs = this,
-               .ipStatus = mounts.ipStatus(),
+  ipv4DadSmIs({.ipStatus = mounts.ipStatus(),
                .virtualIpStatus = mounts.virtualIpStatus(),
                .virtualRouterMacStatus = mounts.virtualRouterMacStatus(),
                .kniArpStatus = mounts.kniArpIntfStatus(),
                .allVrfDir = in.shared.allVrfDir,
+               .vrfNameToIdMapWrapper = mounts.vrfNameToIdMapWrapper(),
+               .vrfFibs = in.shared.vrfFibs,
                .scheduler = in.shared.taskScheduler});
 }
 
@@ -95,13 +96,8 @@ void VrfRootSm::handleArpEntry(Table::ArpKey const& key) {
 }
 
 Ptr<ArpMonitor::ArpMonitorSm> VrfRootSm::getArpMonitorSm(VrfName const& vrfName) {
-  auto const root = anyVrfRoot(vrfName);
+  auto const root = vrfName == "default" ? defaultVrfRoot() : vrfRoot(vrfName);
   return root ? root->arpMonitorSm() : nullptr;
-}
-
-Ptr<VrfFib const> VrfRootSm::vrfFib(VrfName const& vrfName) {
-  auto const root = anyVrfRoot(vrfName);
-  return root ? root->vrfFib() : nullptr;
 }
 
 std::vector<Ptr<ArpMonitor::ArpMonitorSm>> VrfRootSm::allArpMonitorSms() {

@@ -22,9 +22,7 @@
 
 namespace Arp {
 
-class VrfRootSm : public VrfFollower,
-                  public ArpRefreshReqSm::Vrfs,
-                  public Ipv4Dad::Ipv4DuplicateAddressDetectionSm::Vrfs {
+class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
  public:
   explicit VrfRootSm(Inputs inputs) : VrfFollower(std::move(inputs)) {
     follow();
@@ -40,7 +38,6 @@ class VrfRootSm : public VrfFollower,
 
   Ptr<ArpMonitor::ArpMonitorSm> getArpMonitorSm(VrfName const& vrfName) override;
   std::vector<Ptr<ArpMonitor::ArpMonitorSm>> allArpMonitorSms() override;
-  Ptr<VrfFib const> vrfFib(VrfName const& vrfName) override;
 
   KUV_CHILDREN(VrfName, VrfRoot, vrfRoot)
   KUV_ATTRIBUTE(Ptr<VrfRoot>, defaultVrfRoot)  // the agent's
@@ -53,7 +50,6 @@ class VrfRootSm : public VrfFollower,
   void follow() override;
   void trackRoutes();
   void handleDuplicateAddressDetection();
-  Ptr<VrfRoot> anyVrfRoot(VrfName const& vrfName) { return vrfName == "default" ? defaultVrfRoot() : vrfRoot(vrfName); }
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
   Ptr<Table::Status const> arpQuarm_;
   Ptr<Ip::IpGlobalConfigParams const> ipGlobalConfig_;

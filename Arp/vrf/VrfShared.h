@@ -11,7 +11,6 @@
 #include "Arp/liveness/ArpReviewedEntriesSm.h"
 #include "Arp/view/AddrSet.h"
 #include "Arp/view/AllVrfDir.h"
-#include "Arp/view/ClientNexthop.h"
 #include "Arp/view/CommonData.h"
 #include "Arp/view/FibReady.h"
 #include "Arp/view/IpIntfViewSms.h"
@@ -21,6 +20,7 @@
 #include "Arp/view/PrefixAddrSet.h"
 #include "Arp/view/ReconcileSm.h"
 #include "Arp/view/TrieReadyStatus.h"
+#include "Arp/view/VrfFib.h"
 
 namespace Arp {
 
@@ -57,8 +57,6 @@ struct VrfShared {
   Ptr<ReconcileSm> reconcileSm;
   Ptr<AttachedRouteManager> attachedRouteManager;
   Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
-  Ptr<ArpAttachedRouteSm> arpAttachedRouteSm;  // the same two, when they go by the FIB's routes; or null
-  Ptr<ArpAttachedRoute6Sm> arpAttachedRoute6Sm;
   Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
   Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
   // What the adjacency managers and the routing agent want resolved, an input for each VRF.
@@ -66,6 +64,7 @@ struct VrfShared {
   Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
       attHostV6DelDispatcher;
   // For the managers by the FIB's routes.
+  Ptr<AllVrfFibs> vrfFibs;
   Ptr<AllVrfsAddrSet> neighborsPerPrefix;
   Ptr<AllFecsVrfList> allFecsVrfList4, allFecsVrfList6;
   Ptr<AggNexthopRequestConfig> aggNexthopRequestConfig;

@@ -35,8 +35,9 @@ struct Bed {
   void start() {
     detector = nullptr;
     detector = Pelmo::make<Ipv4DuplicateAddressDetectionSm>(
-        {nullptr, ip, Pelmo::make<VirtualIp::VirtualIpStatus>(), Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>(),
-         hosts, dir, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
+        {ip, Pelmo::make<VirtualIp::VirtualIpStatus>(), Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>(), hosts,
+         dir, Pelmo::make<Vrf::VrfIdMap::NameToIdMapWrapper>(), Pelmo::make<Arp::AllVrfFibs>(),
+         Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
   }
 };
 

@@ -1,11 +1,21 @@
 // What a VRF's managers by the FIB's own routes are made upon: the VRF's routes with a trie over those of each family,
 // and their FECs, which stand in a table of the VRF or, as the switch is configured, in one that all VRFs share.
+//
+// Who asks where the routes of several VRFs lead finds them all in AllVrfFibs, from the moment in which the managers
+// begin until the VRF ends.
 #pragma once
 
 #include "Arp/view/ClientNexthop.h"
-#include "Arp/vrf/VrfMounts.h"
+#include "Arp/view/RouteInfo.h"
+#include "Arp/view/VrfMounts.h"
 
 namespace Arp {
+
+template <class P> struct FibOf {  // one address family's routes
+  Ptr<typename RoutesOf<P>::Trie const> trie;
+  Ptr<typename RoutesOf<P>::Status const> routeStatus;
+  Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;
+};
 
 class VrfFib : public Kuv::Entity {
  public:
@@ -35,6 +45,22 @@ class VrfFib : public Kuv::Entity {
   KUV_CHILD(Routing6::TrieBuilder, trie6Builder)
   KUV_CHILD(ClientNexthop, mnhClientNexthop)
   KUV_CHILD(ClientNexthopAgg, mnhClientNexthopAgg)
+
+  template <class P> FibOf<P> of() const {
+    if constexpr (std::is_same_v<P, Prefix>) {
+      return {trie(), routeStatus(), fecs->forwardingStatus()};
+    } else {
+      return {trie6(), routeStatus6(), fecs->forwardingStatus()};
+    }
+  }
+};
+
+struct AllVrfFibs : Kuv::Entity {
+  KUV_MAP(VrfId, Ptr<VrfFib const>, vrfFib)
+  template <class P> FibOf<P> of(VrfId vrfId) const {  // nothing: not known yet
+    auto const fib = vrfFib(vrfId);
+    return fib ? fib->of<P>() : FibOf<P>();
+  }
 };
 
 }  // namespace Arp

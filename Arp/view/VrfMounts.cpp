@@ -1,4 +1,4 @@
-#include "Arp/vrf/VrfMounts.h"
+#include "Arp/view/VrfMounts.h"
 
 #include "Brisktrace/Trace.h"
 

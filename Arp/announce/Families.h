@@ -50,7 +50,7 @@ struct GratuitousArp : Ip4Intf {
 
   using MacDir = ArpIntfToMacDir;
   static auto& macs(MacDir& macs) { return macs.intfToMac_; }
-  static constexpr char machine[] = "ArpGratuitousSm", intfMachine[] = "KuvManagedIpIntfStatus",
+  static constexpr char ip[] = "ip", machine[] = "ArpGratuitousSm", intfMachine[] = "KuvManagedIpIntfStatus",
                         ethMachine[] = "EthIntfStatusSm";
 };
 
@@ -82,7 +82,7 @@ struct GratuitousNd : Ip6Intf {
 
   using MacDir = Ip6ArpIntfToMacDir;
   static auto& macs(MacDir& macs) { return macs.ip6IntfToMac_; }
-  static constexpr char machine[] = "NdGratuitousSm", intfMachine[] = "KuvManagedIp6IntfStatus",
+  static constexpr char ip[] = "ip6", machine[] = "NdGratuitousSm", intfMachine[] = "KuvManagedIp6IntfStatus",
                         ethMachine[] = "Ip6EthIntfStatusSm";
 };
 

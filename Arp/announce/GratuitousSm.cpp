@@ -44,6 +44,7 @@ template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleNamespac
 template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleKernelInterface() {
   auto const now = in.machine->in.allVrfDir->kernelInterface(announcedIn_, in.status->intfId());
   if (now == device_) return;
+  TRACE(9, "vrf {} on {} deviceName is {}", announcedIn_, in.status->intfId(), now.deviceName);
   device_ = now;
   Family::forEachAddress(*in.status, [this](IpGenAddr const& address) { handleAddr(address); });
 }
@@ -135,6 +136,7 @@ template <class Family> void GratuitousSm<Family>::handleEthIntfStatus(IntfId co
 }
 
 template <class Family> void GratuitousSm<Family>::announce(GratCodefKey const& key, bool reply) {
+  TRACE(9, "Adding codef for ip {} on vrf {} on intf {}", key.address.ip, key.address.vrfName, key.intfId);
   gratCodefIs(key, {Family::packets, reply});
   startTimer();
 }
@@ -145,34 +147,31 @@ template <class Family> void GratuitousSm<Family>::startTimer() {
 
 template <class Family> void GratuitousSm<Family>::handleTime() {
   TRACE(8, "");
-  for (auto const& [intfId, deadline] : changingIntfs()) handleChangingIntf(intfId, deadline);
-  if (!transmitSlice()) return run_.timeMinIs(0);
-  if (!gratCodef().empty()) return run_.timeMinIs(Kuv::System::currentTime() + betweenPasses);
-  if (rawTxPam_->enabled()) {
-    txDropsInc(rawTxPam_->takeDrops());
-    txErrorsInc(rawTxPam_->takeErrors());
-    rawTxPam_->enabledIs(false);
+  for (auto const& [intfId, deadline] : changingIntfs()) {
+    if (mustWait(intfId, deadline)) continue;
+    TRACE(9, "changingIntfs is deleted on {}", intfId);
+    changingIntfsDel(intfId);
   }
+  if (!transmitSlice()) return run_.timeMinIs(0);
+  txDropsInc(rawTxPam_->takeDrops());
+  txErrorsInc(rawTxPam_->takeErrors());
+  if (!gratCodef().empty()) return run_.timeMinIs(Kuv::System::currentTime() + betweenPasses);
   run_.timeMinIs(changingIntfs().empty() ? Kuv::never : Kuv::System::currentTime() + betweenLooks);
 }
 
-// Announces all addresses once the kernel has the new MAC, or gives the interface up.
-template <class Family> void GratuitousSm<Family>::handleChangingIntf(IntfId const& intfId, U32 deadline) {
+// Announces the interface's addresses once the kernel has its new MAC. It is given up when it has none, or at its
+// deadline.
+template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId, U32 deadline) {
+  TRACE(9, "Processing changingIntfs for intf {}", intfId);
   auto const eth = in.allEthIntfStatusDir->intfStatus(intfId);
-  if (!eth || eth->routedAddr() == EthAddr()) {
-    if (eth) handleMac(intfId);
-    return void(changingIntfsDel(intfId));
-  }
+  if (!eth || eth->routedAddr() == EthAddr() || deadline <= Kuv::System::currentTime()) return false;
   auto const vrf = vrfOf(intfId);
-  bool const inKernel = kernelHas(vrf, intfId, eth->routedAddr());
+  bool const isInKernel = kernelHas(vrf, intfId, eth->routedAddr());
+  TRACE(9, "interface {} is readded in the kernel: {}", intfId, isInKernel);
   auto const status = Family::intfs(*in.ipStatus).get(intfId);
-  bool const ready = !vrf.empty() && inKernel && status && Family::ready(*status);
-  TRACE(9, "intf {} with mac {} on vrf {}: readded in the kernel {}, ready {}", intfId, eth->routedAddr(), vrf,
-        inKernel, ready);
-  if (deadline <= Kuv::System::currentTime()) return void(changingIntfsDel(intfId));
-  if (!ready) return;
+  if (vrf.empty() || !isInKernel || !status || !Family::ready(*status)) return true;
   Family::forEachAddress(*status, [&](IpGenAddr const& address) { announce({{vrf, address}, intfId}, true); });
-  changingIntfsDel(intfId);
+  return false;
 }
 
 // False: it goes on at the bookmark.
@@ -191,16 +190,12 @@ template <class Family> bool GratuitousSm<Family>::transmitSlice() {
 }
 
 template <class Family> bool GratuitousSm<Family>::send(GratCodefKey const& key, GratCodefEntry entry) {
-  auto const& [vrf, ip] = key.address;
-  if (auto const why = obsolete(key)) {
-    TRACE(9, "{} of vrf {} on {} is not announced: {}", ip, vrf, key.intfId, why);
+  if (auto const why = obsolete(key); !why.empty()) {
+    TRACE(9, "{}", why);
     gratCodefDel(key);
     return false;
   }
-  if (!transmit(key, entry.sendReply)) {
-    TRACE(9, "packet not sent for ip {} on vrf {} on intf {}", ip, vrf, key.intfId);
-    return false;
-  }
+  if (!transmit(key, entry.sendReply)) return false;
   bool const first = entry.txRemaining == Family::packets;
   entry.sendReply = !entry.sendReply;
   if (--entry.txRemaining > 0) {
@@ -214,13 +209,17 @@ template <class Family> bool GratuitousSm<Family>::send(GratCodefKey const& key,
   return true;
 }
 
-template <class Family> char const* GratuitousSm<Family>::obsolete(GratCodefKey const& key) const {
-  auto const status = Family::intfs(*in.ipStatus).get(key.intfId);
-  if (!status) return "the interface has no address any more";
-  if (vrfOf(key.intfId) != key.address.vrfName) return "the interface is in another vrf";
-  if (!Family::has(*status, key.address.ip)) return "the address is deleted";
-  if (!in.allVrfDir->vrfToNsHas(key.address.vrfName)) return "the vrf is deleted";
-  return nullptr;
+template <class Family> String GratuitousSm<Family>::obsolete(GratCodefKey const& key) const {
+  auto const& [address, intfId] = key;
+  auto const& [vrf, ip] = address;
+  auto const status = Family::intfs(*in.ipStatus).get(intfId);
+  if (!status) return Kuv::format("{}IntfStatus of intfId {} under vrf {} is deleted", Family::ip, intfId, vrf);
+  if (auto const now = vrfOf(intfId); now != vrf)
+    return Kuv::format("vrf changed from {} to {} on interface {}", vrf, now, intfId);
+  if (!Family::has(*status, ip))
+    return Kuv::format("{}Addr {} of vrf {} on intfId {} is deleted", Family::ip, ip, vrf, intfId);
+  if (!in.allVrfDir->vrfToNsHas(vrf)) return Kuv::format("vrf {} is deleted on interface {}", vrf, intfId);
+  return {};
 }
 
 template <class Family> bool GratuitousSm<Family>::transmit(GratCodefKey const& key, bool reply) {
@@ -234,17 +233,17 @@ template <class Family> bool GratuitousSm<Family>::transmit(GratCodefKey const& 
   }
   if (mac == EthAddr() || !(device.flags & running)) return false;
   try {
-    rawTxPam_->enabledIs(false);
     rawTxPam_->netNsIs(in.allVrfDir->vrfToNs(vrf));
     rawTxPam_->enabledIs(true);
   } catch (std::exception const& failure) {
     TRACE(1, "Enabling rawTxPam for VRF {}: {}", vrf, failure.what());
     return false;
   }
-  if (!rawTxPam_->txPkt(Family::packet(mac, key.address.ip, reply), device.key.value)) return false;
-  TRACE(9, "packet sent for ip {} on vrf {} on intf {} with ethAddr {}, sendReply {}", key.address.ip, vrf, key.intfId,
-        mac, reply);
-  return true;
+  bool const sent = rawTxPam_->txPkt(Family::packet(mac, key.address.ip, reply), device.key.value);
+  rawTxPam_->enabledIs(false);  // open, it would keep a deleted VRF's namespace while other packets wait
+  TRACE(9, "packet {} for ip {} on vrf {} on intf {} with ethAddr {}, sendReply {}", sent ? "sent" : "not sent",
+        key.address.ip, vrf, key.intfId, mac, reply);
+  return sent;
 }
 
 template <class Family>

@@ -116,10 +116,10 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   void handleIntf(IntfId const& intfId);
   void handleEthIntfStatus(IntfId const& intfId);
   void handleTime();
-  void handleChangingIntf(IntfId const& intfId, U32 deadline);
+  bool mustWait(IntfId const& intfId, U32 deadline);
   bool transmitSlice();
   bool send(GratCodefKey const& key, GratCodefEntry entry);
-  char const* obsolete(GratCodefKey const& key) const;
+  String obsolete(GratCodefKey const& key) const;  // why it is not to be announced any more; empty: it is
   bool kernelHas(VrfName const& vrf, IntfId const& intfId, EthAddr const& mac) const;
   bool transmit(GratCodefKey const& key, bool reply);
   VrfName vrfOf(IntfId const& intfId) const;

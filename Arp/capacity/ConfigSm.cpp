@@ -12,6 +12,8 @@ ArpIntfConfigSm::ArpIntfConfigSm(Inputs inputs) : in(std::move(inputs)) {
 
 void ArpIntfConfigSm::handleCapacities() {
   auto const arp = in.arpIntfConfig->arpCacheCapacity(), nbr = in.arpIntfConfig->nbrCacheCapacity();
+  TRACE(8, "for {} arp cache capacity is {}", in.intfId, arp);
+  TRACE(8, "for {} nbr cache capacity is {}", in.intfId, nbr);
   if (!arp && !nbr) {
     TRACE(9, "unlimited capacities on {}", in.intfId);
     return cleanupIntfState();
@@ -48,7 +50,9 @@ void L3IntfStatusSm::cleanupVrfState() {
   if (!in.intfState->vrfState) return;
   Ptr<VrfState> const vrfState(std::exchange(in.intfState->vrfState, nullptr));
   vrfState->intfStateDel(in.intfState->intfId());
-  if (!vrfState->needed()) in.all->vrfStateDel(vrfState->vrfId());
+  if (vrfState->needed()) return;
+  TRACE(9, "removing vrf for vrfId {}", vrfState->vrfId());
+  in.all->vrfStateDel(vrfState->vrfId());
 }
 
 L3IntfStatusDirSm::L3IntfStatusDirSm(Inputs inputs) : in(std::move(inputs)) {
@@ -60,6 +64,7 @@ L3IntfStatusDirSm::L3IntfStatusDirSm(Inputs inputs) : in(std::move(inputs)) {
 void L3IntfStatusDirSm::handleIntf(IntfId const& intfId) {
   auto const status = in.l3IntfStatusDir->intfStatus(intfId);
   auto const state = in.all->intfState(intfId);
+  TRACE(8, "for {}", intfId);
   if (status && state) {
     l3IntfStatusSmIs(intfId, {state, status, in.all});
   } else {
@@ -69,9 +74,10 @@ void L3IntfStatusDirSm::handleIntf(IntfId const& intfId) {
 
 // ---- All of it
 
-ConfigSm::ConfigSm(Inputs inputs) : in(std::move(inputs)), netlinkHelper_(in.helperFactory->createNetlinkHelper()) {
+ConfigSm::ConfigSm(Inputs inputs) : in(std::move(inputs)) {
   TRACE(8, "");
   taskGroupIs({"CacheCapacity", 3, 2, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
+  netlinkHelper_.put(in.helperFactory->createNetlinkHelper());
   in.statusDir->arpIntfStatusDelAll();
   in.statusDir->nbrIntfStatusDelAll();
   watch(in.arpConfig, &Config::arpIntfConfigChanged, &ConfigSm::handleIntfConfig);
@@ -79,14 +85,6 @@ ConfigSm::ConfigSm(Inputs inputs) : in(std::move(inputs)), netlinkHelper_(in.hel
   watch(in.all, &All::vrfStateChanged, &ConfigSm::handleVrf);
   watch(in.all, &All::vrfCtxChanged, &ConfigSm::handleVrf);
   for (auto const& [name, config] : in.arpConfig->arpIntfConfig()) handleIntfConfig(name);
-}
-
-void ConfigSm::handleDestruction() {
-  configVrfSmDelAll();
-  l3IntfStatusDirSmDel();
-  arpIntfConfigSmDelAll();
-  quarmWaitConfigSmDel();
-  netlinkCodefDel();
 }
 
 void ConfigSm::handleIntfConfig(String const& name) {
@@ -103,7 +101,7 @@ void ConfigSm::handleIntfConfig(String const& name) {
 void ConfigSm::handleRunnable() {
   TRACE(8, "runnable is {}", in.all->runnable());
   if (in.all->runnable()) {
-    netlinkCodefIs({in.all, in.arpQuarm, taskGroup(), netlinkHelper_});
+    netlinkCodefIs({in.all, in.arpQuarm, taskGroup(), netlinkHelper()});
     quarmWaitConfigSmIs({taskGroup(), in.all->arpDispatcher(), in.all->nbrDispatcher(), in.arpQuarm});
     l3IntfStatusDirSmIs({in.l3IntfStatusDir, in.all});
   } else {

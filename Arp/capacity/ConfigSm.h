@@ -56,6 +56,7 @@ class L3IntfStatusDirSm : public Kuv::StateMachine {
   KUV_CHILDREN(IntfId, L3IntfStatusSm, l3IntfStatusSm)
 
  private:
+  static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::L3IntfStatusDirSm"};
   void handleIntf(IntfId const& intfId);
 };
 
@@ -73,6 +74,7 @@ class ConfigSm : public Kuv::StateMachine {
   explicit ConfigSm(Inputs inputs);
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)
+  KUV_CHILD(NetlinkHelperBase, netlinkHelper)
   KUV_CHILD(NetlinkCodef, netlinkCodef)  // this and the next two: while an interface is limited
   KUV_CHILD(QuarmWaitConfigSm, quarmWaitConfigSm)
   KUV_CHILD(L3IntfStatusDirSm, l3IntfStatusDirSm)
@@ -81,11 +83,9 @@ class ConfigSm : public Kuv::StateMachine {
 
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ConfigSm"};
-  void handleDestruction() override;
   void handleIntfConfig(String const& name);
   void handleRunnable();
   void handleVrf(VrfId vrfId);
-  Ptr<NetlinkHelperBase> const netlinkHelper_;
 };
 
 }  // namespace Arp::CacheCapacity

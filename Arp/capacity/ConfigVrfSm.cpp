@@ -33,7 +33,7 @@ template <class Cache> void IntfCacheSm<Cache>::start(ArpCacheCapacity const& ca
   auto const dispatcher = in.vrf.all->dispatcher(Cache::af)->dispatcherByIntfIs(dispatcherKey());
   enforcementSmIs({.status = status,
                    .nexthopHelper = in.nexthopHelper,
-                   .logHelper = Pelmo::make<LogHelper>(Cache::label, Kuv::text(intfId)),
+                   .arpOrIpv6 = Cache::label,
                    .netlinkCodef = in.vrf.netlinkCodef,
                    .dispatcher = dispatcher});
 }
@@ -50,7 +50,7 @@ template <class Cache> void IntfCacheSm<Cache>::handleNexthop(IpGenAddr const& a
   // Before its load begins there is nothing to correct: the load judges the neighbour.
   if (!rule || rule->in.dispatcher->state() == DispatcherBase::State::pending) return;
   Table::ArpKey const key{in.vrf.vrfId, address, in.intfState->intfId()};
-  TRACE(8, "next-hop {} on {}: {}", address, key.intfId, isNexthop);
+  TRACE(8, "next-hop {} {} on {}", address, isNexthop ? "added" : "deleted", key.intfId);
   if (isNexthop) return rule->handleNexthopAdd(key);
   auto const entry = Cache::rows(*in.vrf.arpQuarm).get(key);
   if (entry != Table::ArpEntry()) rule->handleNexthopDel(entry);
@@ -74,23 +74,23 @@ void ConfigVrfIntfSm::handleNexthop(IpGenAddr const& address, bool isNexthop) {
 
 // ---- A VRF
 
-ConfigVrfSm::ConfigVrfSm(Inputs inputs)
-    : in(std::move(inputs)), nexthopHelper_(in.helperFactory->createNexthopHelper(in.vrfCtx, this)) {
+ConfigVrfSm::ConfigVrfSm(Inputs inputs) : in(std::move(inputs)) {
   TRACE(8, "for vrfId {}", in.vrf.vrfId);
-  in.vrf.all->nexthopHelper[in.vrf.vrfId] = nexthopHelper_.get();
+  nexthopHelper_.put(in.helperFactory->createNexthopHelper(in.vrfCtx, this));
+  in.vrf.all->nexthopHelperIs(in.vrf.vrfId, nexthopHelper());
   watch(in.vrfState, &VrfState::intfStateChanged, &ConfigVrfSm::handleVrfIntf);
   for (auto const& [intfId, intf] : in.vrfState->intfState()) handleVrfIntf(intfId);
 }
 
 void ConfigVrfSm::handleDestruction() {
   TRACE(8, "for vrfId {}", in.vrf.vrfId);
-  configVrfIntfSmDelAll();
-  in.vrf.all->nexthopHelper.erase(in.vrf.vrfId);
+  in.vrf.all->nexthopHelperDel(in.vrf.vrfId);
 }
 
 void ConfigVrfSm::handleVrfIntf(IntfId const& intfId) {
+  TRACE(8, "on {} with vrfId {}", intfId, in.vrf.vrfId);
   if (auto const intf = in.vrfState->intfState(intfId)) {
-    configVrfIntfSmIs(intfId, {in.vrf, intf, nexthopHelper_});
+    configVrfIntfSmIs(intfId, {in.vrf, intf, nexthopHelper()});
   } else {
     configVrfIntfSmDel(intfId);
   }

@@ -58,13 +58,13 @@ class ConfigVrfSm : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit ConfigVrfSm(Inputs inputs);
+  KUV_CHILD(NexthopHelperBase, nexthopHelper)
   KUV_CHILDREN(IntfId, ConfigVrfIntfSm, configVrfIntfSm)
 
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ConfigVrfSm"};
   void handleDestruction() override;
   void handleVrfIntf(IntfId const& intfId);
-  Ptr<NexthopHelperBase> const nexthopHelper_;
 };
 
 }  // namespace Arp::CacheCapacity

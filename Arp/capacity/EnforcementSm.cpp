@@ -23,39 +23,46 @@ constexpr Kuv::LogDescriptor normalMessage{
 
 void LogHelper::logReached(U32 capacity) {
   reachedInc();
-  Kuv::log(reachedMessage, arpOrIpv6, intfName, "dynamic", capacity);
+  Kuv::log(reachedMessage, in.arpOrIpv6, in.intfId, "dynamic", capacity);
 }
 
 void LogHelper::logNormal(U32 capacity) {
   normalInc();
-  Kuv::log(normalMessage, arpOrIpv6, intfName, "dynamic", capacity);
+  Kuv::log(normalMessage, in.arpOrIpv6, in.intfId, "dynamic", capacity);
 }
 
 EnforcementSm::EnforcementSm(Inputs inputs)
     : in(std::move(inputs)), penultimate_(std::int64_t(in.status->capacity()) - 1) {
+  TRACE(8, "on {} {} capacity is {} tracking {} entries", in.status->intfId(), in.arpOrIpv6, in.status->capacity(),
+        count());
+  logHelperIs({in.arpOrIpv6, in.status->intfId()});
   watch(in.status, &Status::capacityChanged, &EnforcementSm::handleCapacity);
+  watch(in.dispatcher, &DispatcherBase::stateChanged, &EnforcementSm::handleDispatcherState);
   auto const added = in.dispatcher->arpEntryAddOrModify();
   watch(added, &DispatchArpEntry::dispatchChanged, [this, added] { handleArpEntryAdd(added->arpEntry); });
   auto const deleted = in.dispatcher->arpKeyDelete();
   watch(deleted, &DispatchArpKey::dispatchChanged, [this, deleted] { handleArpEntryDel(deleted->arpKey); });
-  if (penultimate_ < count()) in.logHelper->logReached(in.status->capacity());
-}
-
-bool EnforcementSm::counts(Table::ArpEntry const& entry) const {
-  auto const& addr = entry.key.addr;
-  if (entry.isStatic || in.nexthopHelper->isNexthop(entry)) return false;
-  return !(in.status->linkLocalExcluded() && addr.isV6() && addr.v6Addr().isLinkLocal());
+  if (penultimate_ < count()) logHelper()->logReached(in.status->capacity());
 }
 
 void EnforcementSm::handleArpEntryAdd(Table::ArpEntry const& entry) {
   auto const& [vrfId, addr, intfId] = entry.key;
-  bool const isLoaded = in.dispatcher->state() == DispatcherBase::State::modifying;
-  TRACE(8, "adding vrfId {} neighbor {} on {} isStatic {} with dispatcher state {}", vrfId, addr, intfId,
-        entry.isStatic, in.dispatcher->state());
-  if (!counts(entry)) return handleArpEntryDel(entry.key);
-  if (in.status->cacheEntryHas(addr)) return;
-  if (isLoaded && penultimate_ < count()) return in.netlinkCodef->backlogAdd(entry.key);
-  if (count() == penultimate_) in.logHelper->logReached(in.status->capacity());
+  auto const state = in.dispatcher->state();
+  bool const isNexthop = in.nexthopHelper->isNexthop(entry), isTracked = in.status->cacheEntryHas(addr);
+  bool const isLinkLocal = in.status->linkLocalExcluded() && addr.isV6() && addr.v6Addr().isLinkLocal();
+  TRACE(8,
+        "adding vrfId {} neighbor {} on {} isStatic {} isNexthop {} already tracked {} with dispatcher state {} "
+        "link-local excluded {} ",
+        vrfId, addr, intfId, entry.isStatic, isNexthop, isTracked, state, in.status->linkLocalExcluded());
+  auto& log = *logHelper();
+  if (entry.isStatic || isNexthop || isLinkLocal) {
+    entry.isStatic ? log.isStaticInc() : isNexthop ? log.isNexthopInc() : log.isLinkLocalInc();
+    return handleArpEntryDel(entry.key);
+  }
+  if (isTracked) return void(log.isAlreadyInc());
+  if (state == DispatcherBase::State::modifying && penultimate_ < count())
+    return in.netlinkCodef->backlogAdd(entry.key);
+  if (count() == penultimate_) log.logReached(in.status->capacity());
   in.status->cacheEntryIs(addr);
   in.netlinkCodef->backlogRem(entry.key);
 }
@@ -64,17 +71,21 @@ void EnforcementSm::handleArpEntryDel(Table::ArpKey const& key) {
   bool const wasTracked = in.status->cacheEntryDel(key.addr);
   TRACE(8, "removing vrfId {} neighbor {} on {} was tracked {}", key.vrfId, key.addr, key.intfId, wasTracked);
   in.netlinkCodef->backlogRem(key);
-  if (wasTracked && count() == penultimate_) in.logHelper->logNormal(in.status->capacity());
+  if (wasTracked && count() == penultimate_) logHelper()->logNormal(in.status->capacity());
+}
+
+void EnforcementSm::handleDispatcherState() {
+  TRACE(8, "on {} {} dispatcher state is {}", in.status->intfId(), in.arpOrIpv6, in.dispatcher->state());
 }
 
 void EnforcementSm::handleCapacity() {
   auto const capacity = in.status->capacity();
-  TRACE(8, "on {} {} capacity is {} tracking {} entries with penultimate {}", in.status->intfId(),
-        in.logHelper->arpOrIpv6, capacity, count(), penultimate_);
+  TRACE(8, "on {} {} capacity is {} tracking {} entries with penultimate {}", in.status->intfId(), in.arpOrIpv6,
+        capacity, count(), penultimate_);
   bool const wasReached = std::exchange(penultimate_, std::int64_t(capacity) - 1) < count();
   bool const isReached = penultimate_ < count();
-  if (isReached && !wasReached) in.logHelper->logReached(capacity);
-  if (!isReached && wasReached) in.logHelper->logNormal(capacity);
+  if (isReached && !wasReached) logHelper()->logReached(capacity);
+  if (!isReached && wasReached) logHelper()->logNormal(capacity);
 }
 
 }  // namespace Arp::CacheCapacity

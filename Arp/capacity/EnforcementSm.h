@@ -13,14 +13,22 @@
 
 namespace Arp::CacheCapacity {
 
+// Tells syslog, and keeps the figures that the dump shows.
 struct LogHelper : Kuv::Entity {
-  LogHelper(char const* arpOrIpv6, String intfName) : arpOrIpv6(arpOrIpv6), intfName(std::move(intfName)) {}
+  struct Inputs {
+    char const* arpOrIpv6;
+    IntfId intfId;
+    bool operator==(Inputs const&) const = default;
+  } const in;
+  explicit LogHelper(Inputs inputs) : in(std::move(inputs)) {}
   void logReached(U32 capacity);
   void logNormal(U32 capacity);
-  char const* const arpOrIpv6;
-  String const intfName;
   KUV_ATTRIBUTE(U32, reached)  // messages
   KUV_ATTRIBUTE(U32, normal)
+  KUV_ATTRIBUTE(U32, isStatic)  // rows that do not count, and why
+  KUV_ATTRIBUTE(U32, isNexthop)
+  KUV_ATTRIBUTE(U32, isLinkLocal)
+  KUV_ATTRIBUTE(U32, isAlready)  // rows that did already
 };
 
 class EnforcementSm : public Kuv::StateMachine {
@@ -28,12 +36,13 @@ class EnforcementSm : public Kuv::StateMachine {
   struct Inputs {
     Ptr<Status> status;
     Ptr<NexthopHelperBase const> nexthopHelper;
-    Ptr<LogHelper> logHelper;
+    char const* arpOrIpv6;
     Ptr<NetlinkCodef> netlinkCodef;
     Ptr<DispatcherBase const> dispatcher;
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit EnforcementSm(Inputs inputs);
+  KUV_CHILD(LogHelper, logHelper)
 
   void handleArpEntryAdd(Table::ArpEntry const& entry);
   void handleArpEntryDel(Table::ArpKey const& key);
@@ -42,9 +51,8 @@ class EnforcementSm : public Kuv::StateMachine {
 
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::EnforcementSm"};
-  void handleDestruction() override { in.status->cacheEntryDelAll(); }
   void handleCapacity();
-  bool counts(Table::ArpEntry const& entry) const;
+  void handleDispatcherState();
   std::int64_t count() const { return in.status->cacheEntry().size(); }
   std::int64_t penultimate_;  // one more, and the capacity is reached
 };

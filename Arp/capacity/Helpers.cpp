@@ -12,7 +12,7 @@ constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "NetlinkHelper"};
 }
 
 void NetlinkHelper::neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr const& address) {
-  ++(address.isV4() ? deletedArpNeighbor : deletedIpv6Neighbor);
+  address.isV4() ? deletedArpNeighborInc() : deletedIpv6NeighborInc();
   auto const state = NeighState::reachable;
   int const result = address.isV4() ? ipNeighDel(netlinkSocket, ifIndex, address.v4Addr(), state)
                                     : ip6NeighDel(netlinkSocket, ifIndex, address.v6Addr(), state);
@@ -34,6 +34,7 @@ bool NexthopHelper::isNexthop(Table::ArpEntry const& entry) const {
 }
 
 void NexthopHelper::handleNexthopEntry(MonitoredNexthop::Entry const& nextHop) {
+  TRACE(8, "vrf {} next-hop {} on {}", in.vrfCtx->in.nhStatus->name(), nextHop.ipGenAddr, nextHop.intfId);
   auto const intf = in.configVrfSm->configVrfIntfSm(nextHop.intfId);
   if (intf) intf->handleNexthop(nextHop.ipGenAddr, in.vrfCtx->in.nhStatus->nextHopHas(nextHop));
 }

@@ -3,13 +3,12 @@
 #pragma once
 
 #include "Arp/capacity/State.h"
-#include "Kuv/StateMachine.h"
 
 namespace Arp::CacheCapacity {
 
 class ConfigVrfSm;
 
-class NetlinkHelperBase : public Pelmo::Node {
+class NetlinkHelperBase : public Kuv::Entity {
  public:
   virtual void neighborIgnore(IpGenAddr const& address) = 0;  // it was due, and is spared
   virtual void neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr const& address) = 0;
@@ -17,14 +16,11 @@ class NetlinkHelperBase : public Pelmo::Node {
 
 class NetlinkHelper : public NetlinkHelperBase {
  public:
-  void neighborIgnore(IpGenAddr const&) override { ++ignoredNeighbor; }
+  void neighborIgnore(IpGenAddr const&) override { ignoredNeighborInc(); }
   void neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr const& address) override;
-  U32 ignoredNeighbor = 0, deletedArpNeighbor = 0, deletedIpv6Neighbor = 0;
-};
-
-class NexthopHelperBase : public Kuv::StateMachine {
- public:
-  virtual bool isNexthop(Table::ArpEntry const& entry) const = 0;
+  KUV_ATTRIBUTE(U32, ignoredNeighbor)
+  KUV_ATTRIBUTE(U32, deletedArpNeighbor)
+  KUV_ATTRIBUTE(U32, deletedIpv6Neighbor)
 };
 
 // A VRF's. What becomes a next hop, or is none any more, it tells the machine of the interface. Of an IPv6 link-local

@@ -9,6 +9,7 @@ NetlinkRetrySm::NetlinkRetrySm(Inputs inputs) : in(std::move(inputs)) {
 }
 
 void NetlinkRetrySm::backlogAdd(Table::ArpKey const& key) {
+  TRACE(8, "adding vrfId {} neighbor {} on {} to backlog", key.vrfId, key.addr, key.intfId);
   backlogIs(key);
   task()->scheduleTaskLowestDelay(interval());
 }
@@ -54,9 +55,9 @@ char const* NetlinkCodef::whyIgnored(Table::ArpKey const& key) const {
   if (entry.isStatic) return "entry is now static";
   if (!in.all->dispatcher(key.addr.af())->dispatcherByIntfHas({key.vrfId, key.intfId}))
     return "the interface is unlimited";
-  auto const helper = in.all->nexthopHelper.find(key.vrfId);
-  if (helper == in.all->nexthopHelper.end()) return "there is no nexthop helper for vrfId";
-  if (helper->second->isNexthop(entry)) return "entry is now a nexthop";
+  auto const nexthopHelper = in.all->nexthopHelper(key.vrfId);
+  if (!nexthopHelper) return "there is no nexthop helper for vrfId";
+  if (nexthopHelper->isNexthop(entry)) return "entry is now a nexthop";
   auto const ctx = in.all->vrfCtx(key.vrfId);
   if (!ctx) return "there is no vrfCtx for vrfId";
   if (!ctx->in.deviceIntfStatusDir->intfStatusAndDeviceNameHas(key.intfId))

@@ -9,6 +9,7 @@
 
 #include "Arp/capacity/Dispatcher.h"
 #include "Arp/kernel/NetlinkSocket.h"
+#include "Kuv/StateMachine.h"
 #include "Model/ArpConfig.h"
 #include "Model/ArpNexthop.h"
 #include "Model/Interface.h"
@@ -40,7 +41,10 @@ struct VrfCtx : Kuv::Entity {
   explicit VrfCtx(Inputs inputs) : in(std::move(inputs)) {}
 };
 
-class NexthopHelperBase;
+class NexthopHelperBase : public Kuv::StateMachine {
+ public:
+  virtual bool isNexthop(Table::ArpEntry const& entry) const = 0;
+};
 
 struct All : Kuv::Entity {
   All() {
@@ -51,7 +55,7 @@ struct All : Kuv::Entity {
   KUV_CHILDREN(IntfId, IntfState, intfState)
   KUV_CHILDREN(VrfId, VrfState, vrfState)
   KUV_CHILDREN(VrfId, VrfCtx, vrfCtx)
-  std::map<VrfId, NexthopHelperBase const*> nexthopHelper;  // of the VRFs that are worked on
+  KUV_MAP(VrfId, Ptr<NexthopHelperBase const>, nexthopHelper)  // of the VRFs that are worked on
   KUV_CHILD(DispatcherByAddressFamily, arpDispatcher)
   KUV_CHILD(DispatcherByAddressFamily, nbrDispatcher)
   KUV_LAZY Ptr<DispatcherByAddressFamily> dispatcher(AddressFamily af) {

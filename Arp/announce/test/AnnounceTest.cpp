@@ -1,5 +1,6 @@
 // The switch's own addresses, as the hosts beside it hear of them.
 #include "Arp/test/Switch.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -76,6 +77,7 @@ struct Announce : testing::Test {
 
 TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
   auto& host = this->host("red", "Management1", "");
+  this->host("blue", "Management2", "10.0.2.1/24").port.in.ip("link set Management2 down");  // it waits all the time
   sw.start();
   sw.pass(10);
   Recorder wire(host.eth0);  // at the port it would hold red's namespace open
@@ -217,8 +219,7 @@ TEST_F(Announce, SwitchedOffANewMacIsNotTold) {
 
 // Slices that end after every packet, while addresses come and go.
 TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
-  auto const queue = Kovkit::RunQueue::on(Kuv::activityManager().clock());
-  queue->yieldInTest = [] { return true; };
+  Kovkit::SlicesOfOne const slices;
   auto const address = [](int i) { return "10.0.0." + std::to_string(i); };
   auto& host = this->host("red", "Management1", "10.0.1.1/32");  // stays the primary one
   sw.start();
@@ -238,7 +239,6 @@ TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
     for (auto const* kind : {"request ", "reply "})
       EXPECT_EQ(std::count(lines.begin(), lines.end(), kind + address(i) + " " + bridgeMac.stringValue()), 2) << i;
   }
-  queue->yieldInTest = {};
 }
 
 TEST_F(Announce, AMacThatTheKernelNeverGetsIsNotTold) {
@@ -253,6 +253,27 @@ TEST_F(Announce, AMacThatTheKernelNeverGetsIsNotTold) {
   EXPECT_EQ(announced(wire), Lines());
   EXPECT_FALSE(record("Ethernet1"));
   EXPECT_TRUE(sw.agent->arpGratuitousSm()->changingIntfs().empty());
+}
+
+// Both VRFs have the same address, and red's namespace cannot be opened for a while.
+TEST_F(Announce, AVrfThatCannotBeReachedHoldsUpNoOther) {
+  auto &red = host("red", "Management1", ""), &blue = host("blue", "Management2", "");
+  sw.start();
+  sw.pass(10);
+  Recorder redWire(red.port), blueWire(blue.port);
+  auto const vrfs = sw.agent->allVrfDir();
+  vrfs->kniStatusIs("nowhere", vrfs->kniStatus("red"));
+  vrfs->deviceIntfStatusDirIs("nowhere", vrfs->deviceIntfStatusDir("red"));
+  vrfs->vrfToNsIs("red", "nowhere");
+  for (auto const* host : {&red, &blue}) addressIs(*host, "10.0.0.1/24");
+  auto const text = "10.0.0.1 " + bridgeMac.stringValue();
+  auto const four = times(2, {"request " + text, "reply " + text});
+  EXPECT_TRUE(hears(blueWire, four));
+  EXPECT_EQ(announced(redWire), Lines());
+  vrfs->vrfToNsIs("red", "red");
+  EXPECT_TRUE(hears(redWire, four));
+  sw.pass(5);
+  EXPECT_EQ(announced(blueWire), four);
 }
 
 TEST_F(Announce, AnAddressIsToldWhicheverPartComesLast) {

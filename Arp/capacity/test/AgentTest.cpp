@@ -39,11 +39,22 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   ASSERT_EQ(log.size(), 1u) << testing::PrintToString(log);
   EXPECT_NE(log[0].find("ARP_CACHE_CAPACITY_REACHED"), String::npos);
 
+  // Somebody's next hop stays.
+  auto const nexthops = Pelmo::make<RibNextHop::RequestSet>();
+  nexthops->requestIs({IpGenAddr(address(6)), IntfId("Ethernet1")}, 1);
+  sw.at<Kuv::Dir>("arp/ribNextHop/request")->entityPtrIs("red", nexthops);
+  learn("red", 6);
+  sw.pass(30);
+  EXPECT_TRUE(inKernel("red", 6));
+  sw.left.clear();
+
   // The next agent counts anew, and says so.
   sw.stop();
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  sw.pass(30);
   EXPECT_EQ(log.size(), 2u);
+  EXPECT_EQ(sw.left, Lines()) << "the next hop is still one";
 }
 
 TEST_F(LimitedPort, TheLimitMovesWithThePort) {

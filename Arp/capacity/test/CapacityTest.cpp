@@ -6,6 +6,7 @@
 #include "AgentBase/Log.h"
 #include "Arp/capacity/CacheCapacitySm.h"
 #include "Arp/capacity/CliConfigSm.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp::CacheCapacity {
 namespace {
@@ -21,9 +22,18 @@ struct NetlinkHelperForTest : NetlinkHelperBase {
   std::set<IpGenAddr> ignoredNeighbor;
   int deletions = 0;
 };
+// Knows the next hops that it is told.
+struct NexthopHelperForTest : NexthopHelperBase {
+  bool isNexthop(Table::ArpEntry const& entry) const override { return nexthopHas(entry.key.addr); }
+  KUV_SET(IpGenAddr, nexthop)
+};
 struct HelperFactoryForTest : HelperFactory {
   Ptr<NetlinkHelperBase> createNetlinkHelper() const override { return netlink; }
+  Ptr<NexthopHelperBase> createNexthopHelper(Ptr<VrfCtx const> const& vrfCtx, ConfigVrfSm* vrf) const override {
+    return nexthops ? nexthops : HelperFactory::createNexthopHelper(vrfCtx, vrf);
+  }
   Ptr<NetlinkHelperForTest> const netlink = Pelmo::make<NetlinkHelperForTest>();
+  Ptr<NexthopHelperBase> nexthops;  // null: the status of the monitored ones
 };
 
 IntfId const et1("Ethernet1"), et2("Ethernet2");
@@ -193,6 +203,27 @@ TEST_F(Capacity, AnUnlimitedInterfaceKeepsWhoWasToGo) {
   EXPECT_TRUE(all->vrfState().empty() && all->intfState().empty() && sm->configVrfSm().empty());
 }
 
+TEST_F(Capacity, ThousandsTooManyAreDeletedOneByOne) {
+  auto const address = [](unsigned i) { return Kovnet::IpAddr(Kovnet::Bytes<4>{{10, 1, U8(i >> 8), U8(i)}}); };
+  auto const nexthops = Pelmo::make<NexthopHelperForTest>();
+  nexthops->nexthopIs(address(5'000));
+  factory->nexthops = nexthops;
+  capacityIs("Ethernet1", {{100}});
+  pass();
+  Kovkit::SlicesOfOne const slices;
+  for (unsigned i = 0; i < 10'000; ++i)
+    table->arpEntryIs({{red, address(i), et1}, EthAddr("02:00:00:00:00:01"), false, 1});
+  int most = 0;
+  for (int turn = 0; turn < 30'000; ++turn) {
+    auto const before = kernel.deletions;
+    Kuv::activityManager().turn(0);
+    most = std::max(most, kernel.deletions - before);
+  }
+  EXPECT_EQ(most, 1) << "in one turn: others have theirs between";
+  EXPECT_EQ(kernel.deletedNeighbor.size(), 9'899u);
+  EXPECT_FALSE(kernel.deletedNeighbor.count(address(5'000)));
+}
+
 // Configuration, interface and VRF in every order, and an interface that moves.
 TEST_F(Capacity, ItHoldsWhicheverPartComesLast) {
   learned(1);
@@ -226,34 +257,53 @@ TEST_F(Capacity, ItHoldsWhicheverPartComesLast) {
   EXPECT_TRUE(status->arpIntfStatusHas(et1));
 }
 
-// Slices of one item, while rows and interfaces come and go.
+// Slices of one item, while rows and limits of both families come and go.
 TEST_F(Capacity, EveryCountEqualsTheTable) {
-  auto const queue = Kovkit::RunQueue::on(Kuv::activityManager().clock());
-  queue->yieldInTest = [] { return true; };
-  for (unsigned seed = 0; seed < 30; ++seed) {
+  using Rows = Quarm::QuarmMap<Table::ArpEntry>;
+  using Statuses = Kuv::Children<IntfId, Status>;
+  struct Family {
+    Rows& rows;
+    Statuses& statuses;
+    Kuv::Attribute<std::optional<ArpCacheCapacity>> ArpIntfConfig::*capacity;
+    String prefix;
+  };
+  Family const families[] = {
+      {table->arpEntry_, status->arpIntfStatus_, &ArpIntfConfig::arpCacheCapacity_, "10.0.0."},
+      {table->neighborEntry_, status->nbrIntfStatus_, &ArpIntfConfig::nbrCacheCapacity_, "2001:db8::"}};
+  Kovkit::SlicesOfOne const slices;
+  for (unsigned seed = 0; seed < 60; ++seed) {
     std::mt19937 random(seed);
     auto const any = [&](int n) { return int(random() % n); };
     for (int change = 0; change < 200; ++change) {
       auto const intf = any(2) ? et1 : et2;
-      Table::ArpKey const key{red, ip(1 + any(9)), intf};
+      auto const& [rows, statuses, capacity, prefix] = families[any(2)];
+      Table::ArpKey const key{red, IpGenAddr(prefix + std::to_string(1 + any(9))), intf};
+      auto const limit = any(3) ? std::optional(ArpCacheCapacity{100}) : std::nullopt;
       switch (any(5)) {
-        case 0: table->arpEntryDel(key); break;
-        case 1: capacityIs(Kuv::text(intf), any(3) ? std::optional(ArpCacheCapacity{100}) : std::nullopt); break;
+        case 0: rows.del(key); break;
+        case 1: (*config->arpIntfConfigIs(Kuv::text(intf)).*capacity).set(limit); break;
         case 2: Kuv::activityManager().turn(0); break;
-        default: table->arpEntryIs({key, EthAddr("02:00:00:00:00:01"), any(4) == 0, 1});
+        default: rows.set({key, EthAddr("02:00:00:00:00:01"), any(4) == 0, 1});
       }
     }
     pass(1);
-    for (auto const& [name, intf] : {std::pair("Ethernet1", et1), {"Ethernet2", et2}}) {
-      Count wanted;
-      for (auto const& [key, entry] : table->arpEntry()) {
-        if (key.intfId == intf && !entry.isStatic) wanted.insert(key.addr.v4Addr().b[3]);
+    for (auto const& [rows, statuses, capacity, prefix] : families) {
+      std::map<IntfId, std::set<IpGenAddr>> wanted, counted;
+      for (auto const& [name, intf] : config->arpIntfConfig()) {
+        if ((*intf.*capacity).get()) wanted[IntfId(name)];
       }
-      auto const limited = config->arpIntfConfig(name) && config->arpIntfConfig(name)->arpCacheCapacity();
-      EXPECT_EQ(counted(intf), limited ? wanted : Count()) << "seed " << seed << " " << name;
+      for (auto const& [key, entry] : rows.walk()) {
+        if (wanted.count(key.intfId) && !entry.isStatic) wanted[key.intfId].insert(key.addr);
+      }
+      for (auto const& [intf, state] : statuses.walk()) {
+        counted[intf];
+        for (auto const& address : state->cacheEntry()) counted[intf].insert(address);
+      }
+      EXPECT_EQ(counted, wanted) << "seed " << seed;
     }
   }
-  queue->yieldInTest = {};
+  sm = nullptr;
+  EXPECT_TRUE(status->arpIntfStatus().empty() && status->nbrIntfStatus().empty() && all->vrfState().empty());
 }
 
 TEST(CliConfig, ShowsTheConfiguredTimersOnly) {

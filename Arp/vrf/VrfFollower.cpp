@@ -14,8 +14,10 @@ bool isNamespaceName(NamespaceName const& ns) {
 
 VrfFollower::VrfFollower(Inputs inputs) : in(std::move(inputs)), tryAgain_(in.shared.clock) {
   vrfTaskIs({in.shared.taskScheduler, 3, "vrfTask"});
-  watch(vrfTask(), &Kovkit::Task::taskRun,
-        [this] { vrfsToLookAtDrain(vrfTask(), [this](VrfName const& vrfName) { process(vrfName); }); });
+  watch(vrfTask(), &Kovkit::Task::taskRun, [this] {
+    vrfsToLookAtDrain(vrfTask(), [this](VrfName const& vrfName) { process(vrfName); });
+    if (vrfsToLookAtSize() == 0) handleVrfs();
+  });
   watch(&tryAgain_, &Kuv::Alarm::due, [this] {
     for (auto const& vrfName : std::exchange(failed_, {})) lookAt(vrfName);
   });
@@ -51,7 +53,13 @@ void VrfFollower::follow() {
   for (auto const& [vrfId, vrfName] : vrfOfId_) lookAt(vrfName);
   cleanup4Del({});
   cleanup6Del({});
-  beginCleanup({});
+  mayHaveStrays_ = true;
+  vrfTask()->scheduleTask();
+}
+
+// Only now is it known who has which id.
+void VrfFollower::handleVrfs() {
+  if (std::exchange(mayHaveStrays_, false)) beginCleanup({});
 }
 
 VrfFollower::VrfNow VrfFollower::vrfNow(VrfName const& vrfName) const {

@@ -51,10 +51,12 @@ class VrfFollower : public Kuv::StateMachine {
   virtual void handleVrfCreate(VrfName const& vrfName) = 0;     // it is there: to be served, or brought up to date
   virtual void handleVrfDel(VrfName const& vrfName) = 0;        // its id or its namespace is given up
   virtual void handleVrfGone(VrfName const&) {}                 // nobody serves it, and nobody should
+  virtual void handleVrfs();                                    // each one has been looked at; also when there are none
   virtual void handleNsIdMap(KernelNetInfo::NsEntryKey const& key);
   void handleVrfNameMap(String const& name);  // something under a VRF's name has changed
   std::map<VrfId, VrfName> vrfOfId_;          // of those that are served
   void handleDestruction() override;
+  KUV_CHILD(Kovkit::Task, vrfTask)
 
  private:
   void handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);
@@ -76,8 +78,8 @@ class VrfFollower : public Kuv::StateMachine {
   std::set<VrfName> failed_;
   Kuv::Alarm tryAgain_;
   KOVKIT_BACKLOG(VrfName, vrfsToLookAt)
-  KUV_CHILD(Kovkit::Task, vrfTask)
-  KUV_CHILDREN(VrfId, VrfCleanup, cleanup4)  // the empty id: of the ids that nobody has
+  bool mayHaveStrays_ = false;               // the table: under ids that nobody has
+  KUV_CHILDREN(VrfId, VrfCleanup, cleanup4)  // the empty id: the strays
   KUV_CHILDREN(VrfId, VrfCleanup, cleanup6)
 };
 

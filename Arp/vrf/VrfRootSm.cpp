@@ -22,8 +22,15 @@ void VrfRootSm::follow() {
   for (auto const& [vrfName, answers] : mounts.ribNextHopResponse()->vrf()) handleVrfNameMap(vrfName);
   unwatch(ipGlobalConfig_);
   ipGlobalConfig_ = mounts.ipGlobalConfig();
-  watch(ipGlobalConfig_, &Ip::IpGlobalConfigParams::duplicateAddressDetectionLoggingChanged,
-        &VrfRootSm::handleDuplicateAddressDetection);
+  watch(ipGlobalConfig_, &Ip::IpGlobalConfigParams::duplicateAddressDetectionLoggingChanged, [this] {
+    ipv4DadSmDel();
+    vrfTask()->scheduleTask();
+  });
+}
+
+// Hosts are looked for in each VRF once, when the detector starts. So the VRFs are there first.
+void VrfRootSm::handleVrfs() {
+  VrfFollower::handleVrfs();
   handleDuplicateAddressDetection();
 }
 

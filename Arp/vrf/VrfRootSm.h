@@ -49,6 +49,7 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
  private:
   void follow() override;
   void trackRoutes();
+  void handleVrfs() override;
   void handleDuplicateAddressDetection();
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
   Ptr<Table::Status const> arpQuarm_;

@@ -120,6 +120,12 @@ TEST_F(Duplicates, WhatIsThereAtTheStartIsTold) {
         tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
     setting->duplicateAddressDetectionLoggingIs(false);
   }
+  setting->duplicateAddressDetectionLoggingIs(true);
+  log.taken();
+  sw.stop();
+  sw.start();
+  EXPECT_TRUE(
+      tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
 }
 
 // No switch asks for it: the test makes a detector of its own that looks for virtual addresses, too.

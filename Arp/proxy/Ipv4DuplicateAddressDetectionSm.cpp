@@ -152,11 +152,12 @@ void Ipv4DuplicateAddressDetectionSm::VirtualIpSm::handleDestruction() {
 void Ipv4DuplicateAddressDetectionSm::doProcessVirtualIp(IpAddr ipAddr, VrfName const& vrfName, IntfId intfId) {
   auto const ids = in.vrfNameToIdMapWrapper->nameToIdMap();
   auto const [trie, routes, fecs] = in.vrfFibs->of<Prefix>(ids ? ids->vrfNameToId(vrfName) : VrfId());
-  if (!trie) return TRACE(8, "routeStatus not yet ready for vrf {}", vrfName);
+  if (!trie) return TRACE(8, "true no yet ready for vrf {}", vrfName);
   auto const prefix = trie->longestMatch(Prefix(ipAddr, 32));
   auto const info =
       Arp::lookUpRouteAndFec<Prefix>(prefix, *routes, *fecs, *trie, Arp::dynamicTunnelIntfPresent<Arp::RouteInfo>);
   TRACE(8, "virtual ip {} convering prefix {} with fecId {}", ipAddr, info.prefix, info.fec.fecId);
+  if (info.fec.fecId == Quarm::Fib::FecId()) return TRACE(8, "fec is missing");
   for (auto const& via : info.fec.vias) {
     bool const leadsToGateway = via.hop != IpGenAddr() && !via.hop.isUnspecified();
     if (!leadsToGateway) checkAgainstArp(via.intfId, vrfName, ipAddr, intfId, false);
@@ -167,6 +168,7 @@ void Ipv4DuplicateAddressDetectionSm::doProcessVirtualIp(IpAddr ipAddr, VrfName 
 
 // Nearly all of them have addresses of their own: that is asked first, and costs no look at the table.
 void Ipv4DuplicateAddressDetectionSm::handleArpEntry(KernelNetInfo::ArpEntryKey const& key) {
+  TRACE(8, "ip {} on ifIndex {} in nsId {}", key.addr, key.ifIndex, key.nsId);
   auto const& vrfs = *in.allVrfDir;
   auto const ns = vrfs.in.nsIdReverseMap->reverseMap(key.nsId);
   if (ns.empty()) return TRACE(8, "nsReverseMap not yet ready for nsId {}", key.nsId);

@@ -37,6 +37,11 @@ struct Proxies : testing::Test {
     });
     return lladdr;
   }
+  // The host asks again whom it knows, by the MAC that it was told.
+  bool isConfirmed(Host const& host, String const& addr, EthAddr mac) {
+    host.in.ip("neigh replace " + addr + " lladdr " + mac.stringValue() + " dev eth0 nud probe");
+    return sw.comes([&] { return host.in.ip("neigh show " + addr).find("REACHABLE") != String::npos; });
+  }
   // The request has come to the proxy, and it has answered nobody.
   template <class Responder> bool ignored(Responder const& responder, Host const& host, String const& addr) {
     auto const& counters = *responder();
@@ -83,6 +88,7 @@ TEST_F(Proxies, AHostIsAnsweredForWhoIsBehindAnotherPort) {
   auto const reply = wire.sent(Frame::reply);
   ASSERT_FALSE(reply.empty());
   EXPECT_EQ(std::pair(reply[0].source, reply[0].mac), std::pair(virtualMac, otherMac));
+  EXPECT_TRUE(isConfirmed(host, "10.0.2.9", otherMac));
   EXPECT_EQ(answer(host, "10.3.0.9"), otherMac.stringValue());
 
   virtualMacs->virtualMacIs(ethernet1, {true, otherMac, virtualMac});

@@ -104,7 +104,7 @@ template <class Family> void FamilyRxPacketParser<Family>::validateConfig() {
   auto const macs = Family::replyMac(*intfIpToMac, intfIpPair());
   configRefused = !macs;
   if (configRefused) {
-    reason = "no MAC to reply with";
+    reason = Kuv::format("intfIpPair deleted on {}", intfId);
     return;
   }
   replyMac = macs->mac;
@@ -157,7 +157,7 @@ template <class Family> FamilyResponderBaseSm<Family>::FamilyResponderBaseSm(Inp
 }
 
 template <class Family> EthAddr FamilyResponderBaseSm<Family>::replyMac(IntfId intfId) const {
-  return Family::replyMac(*in.intfIpToMac, {intfId, Family::any()}).value_or(ArpMacAddrPair()).mac;
+  return Family::replyMac(*in.intfIpToMac, {intfId, Family::any()}).value_or(ArpMacAddrPair()).arpMac;
 }
 
 template class FamilyResponderBaseSm<ArpFamily>;

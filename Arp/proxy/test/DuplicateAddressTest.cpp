@@ -74,12 +74,15 @@ TEST_F(Duplicates, APortGetsTheAddressOfAHost) {
 }
 
 TEST_F(Duplicates, AHostHasAnAddressOfAnyPortOfItsVrf) {
+  sw.port("default", "Ethernet4", "10.0.5.1/24");
   start();
   sw.learn("red", "10.0.2.1", "Ethernet3", mac9);
   for (String const addr : {"10.0.2.1", "10.0.2.2"}) {
     sw.learn("blue", addr, "Ethernet1", mac9);
     EXPECT_TRUE(tells({hostHas(addr, "Ethernet1", mac9, "blue")}));
   }
+  sw.learn("default", "10.0.5.1", "Ethernet4", mac9);
+  EXPECT_TRUE(tells({hostHas("10.0.5.1", "Ethernet4", mac9, "default")}));
 
   // Another router of the same virtual address.
   sw.at<Routing::Fhrp::VirtualRouterMacStatus>("routing/fhrp/vrMacStatus")->virtualRouterMacIs(EthAddr(virtualMac));
@@ -171,6 +174,32 @@ TEST_F(ByConnectedRoutes, NobodyIsTold) {
   start();
   sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
   EXPECT_TRUE(tells({}));
+}
+
+// Routers that share an address answer with one MAC, and only where an interface says that it is such an address. It
+// does not matter who comes first.
+TEST(SharedAddress, IsADuplicateUnlessTheVirtualRouterHasIt) {
+  Log log;
+  Ipv4Dad::Bed bed;
+  bed.start();
+  IntfId const intf("Ethernet7");
+  auto const l3 = Pelmo::make<L3::Intf::Status>();
+  l3->vrfIs("blue");
+  auto const status = bed.ip->l3IntfIs(intf, l3);
+  bed.virtualRouter->virtualRouterMacIs(EthAddr(virtualMac));
+  for (bool const isShared : {false, true}) {
+    status->usingVirtualAddrIs(isShared);
+    for (auto const& mac : {virtualMac, mac9}) {
+      bool const told = !isShared || mac != virtualMac;
+      status->activeAddrWithMaskIs(IpAddrWithMask("10.0.0.1/24"));
+      bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr("10.0.0.1"), bed.nsIdOf.at("blue")}, EthAddr(mac)});
+      EXPECT_EQ(log.taken(), told ? Lines{hostHas("10.0.0.1", "Ethernet7", mac, "blue")} : Lines{});
+      status->activeAddrWithMaskIs({});
+      status->activeAddrWithMaskIs(IpAddrWithMask("10.0.0.1/24"));
+      EXPECT_EQ(log.taken(), told ? Lines{intfHas("10.0.0.1", "Ethernet7", mac, "blue")} : Lines{});
+      bed.hosts->arpEntryDelAll();
+    }
+  }
 }
 
 // Whatever has become of the interfaces, the hosts that are told of are those whose address one of them has now.

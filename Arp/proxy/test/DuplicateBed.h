@@ -16,6 +16,7 @@ struct Bed {
   Ptr<Arp::AllVrfDir> const dir = Pelmo::make<Arp::AllVrfDir>(
       {vrfs, intfs, Pelmo::make<Interface::AllIntfStatusLocalDir>(), hosts, nsIds, nsNames});
   std::map<VrfName, U32> const nsIdOf{{"blue", 1}, {"red", 2}};
+  Ptr<Routing::Fhrp::VirtualRouterMacStatus> const virtualRouter = Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>();
   Ptr<Ipv4DuplicateAddressDetectionSm> detector;
 
   Bed() {
@@ -35,8 +36,8 @@ struct Bed {
   void start() {
     detector = nullptr;
     detector = Pelmo::make<Ipv4DuplicateAddressDetectionSm>(
-        {ip, Pelmo::make<VirtualIp::VirtualIpStatus>(), Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>(), hosts,
-         dir, Pelmo::make<Vrf::VrfIdMap::NameToIdMapWrapper>(), Pelmo::make<Arp::AllVrfFibs>(),
+        {ip, Pelmo::make<VirtualIp::VirtualIpStatus>(), virtualRouter, hosts, dir,
+         Pelmo::make<Vrf::VrfIdMap::NameToIdMapWrapper>(), Pelmo::make<Arp::AllVrfFibs>(),
          Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
   }
 };

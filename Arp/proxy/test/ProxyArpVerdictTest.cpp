@@ -42,8 +42,8 @@ TEST_P(ProxyArpVerdict, EveryRequestHasItsReason) {
       {"no forwarding entry", "10.7.0.5", routable, subnet, subnet},
       {"only the default route", "10.200.0.5", routable, subnet, subnet},
       {"a port without an address", "10.0.2.5", yes, subnet, subnet, "10.0.1.9", intf3},
-      {"no configuration", "10.0.2.5", "no MAC to reply with", "no MAC to reply with", "no MAC to reply with",
-       "10.0.1.9", intf2},
+      {"no configuration", "10.0.2.5", "intfIpPair deleted", "intfIpPair deleted", "intfIpPair deleted", "10.0.1.9",
+       intf2},
   };
   auto const is = [](String const& found, String const& wanted) {
     return wanted.empty() ? found.empty() : found.find(wanted) != String::npos;

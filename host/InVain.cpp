@@ -1,9 +1,11 @@
 #include "host/InVain.h"
 
+#include "Arp/view/Toggles.h"
 #include "KernelMirror/Interfaces.h"
 #include "Kovnet/NetNs.h"
 #include "Model/ArpConfig.h"
 #include "Model/ArpTable.h"
+#include "Model/Virtual.h"
 
 namespace {
 using namespace Model;
@@ -29,6 +31,23 @@ void neighbor(String const& where, IpGenAddr const& addr, EthAddr mac, Lines& li
   if (!addr.isUnicast() || addr.isLoopback()) lines.push_back(format("{}: {} is no neighbour's address", where, addr));
   if (mac.isZero() || mac.isGroup()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
 }
+
+// Nobody but the file tells the MACs with which the switch answers for others.
+void proxies(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& lines) {
+  auto const virtualMacs =
+      Mirror::entityAt<ProxyArp::VirtualMacStatus>(stateDatabase, "routing/proxyArp/virtualMacStatus");
+  for (auto const& [intfId, intf] : Mirror::entityAt<Ip::Config>(stateDatabase, "ip/config")->ipIntfConfig()) {
+    auto const [active, mac, arpMac] = virtualMacs->virtualMac(intfId);
+    bool const answers = active && !mac.isZero() && !arpMac.isZero();
+    if (!answers && (intf->proxyArpEnabled() || intf->localProxyArpEnabled()))
+      lines.push_back(format("{}: proxy ARP has no active virtual MAC to answer with", intfId));
+  }
+  if (!Mirror::entityAt<Bridging::Config>(stateDatabase, "bridging/config")->bridgeMacAddr().isZero()) return;
+  for (auto const& [name, intf] : Mirror::entityAt<Arp::Config>(stateDatabase, "arp/config")->arpIntfConfig()) {
+    if (intf->checkProxyNdEnabled() || intf->dadProxyEnabled())
+      lines.push_back(format("{}: the IPv6 proxies have no bridge MAC to answer with", name));
+  }
+}
 }  // namespace
 
 Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
@@ -51,5 +70,9 @@ Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
       for (auto const& [key, entry] : vrf->ipv6()) neighbor(where, entry.addr, entry.ethAddr, lines);
     }
   }
+  proxies(stateDatabase, lines);
+  auto const global = Mirror::entityAt<Ip::IpGlobalConfigParams>(stateDatabase, "ip/globalConfigParams");
+  if (global->duplicateAddressDetectionLogging() && Arp::toggleArpFibRefactorEnabled())
+    lines.push_back("duplicate addresses are told of only with \"ArpFibRefactor\": false in \"Arp.json\"");
   return lines;
 }

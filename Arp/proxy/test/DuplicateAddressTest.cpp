@@ -184,19 +184,19 @@ TEST(SharedAddress, IsADuplicateUnlessTheVirtualRouterHasIt) {
   bed.start();
   IntfId const intf("Ethernet7");
   auto const l3 = Pelmo::make<L3::Intf::Status>();
-  l3->vrfIs("blue");
   auto const status = bed.ip->l3IntfIs(intf, l3);
   bed.virtualRouter->virtualRouterMacIs(EthAddr(virtualMac));
-  for (bool const isShared : {false, true}) {
+  for (auto const& [vrf, isShared] : {std::pair("default", false), {"blue", true}}) {
+    l3->vrfIs(vrf);
     status->usingVirtualAddrIs(isShared);
     for (auto const& mac : {virtualMac, mac9}) {
       bool const told = !isShared || mac != virtualMac;
       status->activeAddrWithMaskIs(IpAddrWithMask("10.0.0.1/24"));
-      bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr("10.0.0.1"), bed.nsIdOf.at("blue")}, EthAddr(mac)});
-      EXPECT_EQ(log.taken(), told ? Lines{hostHas("10.0.0.1", "Ethernet7", mac, "blue")} : Lines{});
+      bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr("10.0.0.1"), bed.nsIdOf.at(vrf)}, EthAddr(mac)});
+      EXPECT_EQ(log.taken(), told ? Lines{hostHas("10.0.0.1", "Ethernet7", mac, vrf)} : Lines{});
       status->activeAddrWithMaskIs({});
       status->activeAddrWithMaskIs(IpAddrWithMask("10.0.0.1/24"));
-      EXPECT_EQ(log.taken(), told ? Lines{intfHas("10.0.0.1", "Ethernet7", mac, "blue")} : Lines{});
+      EXPECT_EQ(log.taken(), told ? Lines{intfHas("10.0.0.1", "Ethernet7", mac, vrf)} : Lines{});
       bed.hosts->arpEntryDelAll();
     }
   }
@@ -234,7 +234,7 @@ struct RandomAddresses : testing::TestWithParam<unsigned> {
         for (int i = 0; i < 6; ++i) change(*other);
         return bed.ip->ipIntfStatusIs(intfId, other);
       }
-      case 2: return l3[1 + random() % 2]->vrfIs(any(std::vector<VrfName>{"", "blue", "red"}));
+      case 2: return l3[1 + random() % 2]->vrfIs(any(std::vector<VrfName>{"", "default", "blue", "red"}));
       default: return status ? change(*status) : void();
     }
   }

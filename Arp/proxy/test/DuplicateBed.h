@@ -1,4 +1,4 @@
-// What the detector of duplicate addresses reads, without a kernel: two VRFs, whose hosts are all on Ethernet7.
+// What the detector of duplicate addresses reads, without a kernel: three VRFs, whose hosts are all on Ethernet7.
 #pragma once
 
 #include "Arp/proxy/Ipv4DuplicateAddressDetectionSm.h"
@@ -15,7 +15,7 @@ struct Bed {
   Ptr<KernelNetInfo::NsIdReverseMap> const nsNames = Pelmo::make<KernelNetInfo::NsIdReverseMap>();
   Ptr<Arp::AllVrfDir> const dir = Pelmo::make<Arp::AllVrfDir>(
       {vrfs, intfs, Pelmo::make<Interface::AllIntfStatusLocalDir>(), hosts, nsIds, nsNames});
-  std::map<VrfName, U32> const nsIdOf{{"blue", 1}, {"red", 2}};
+  std::map<VrfName, U32> const nsIdOf{{"default", 0}, {"blue", 1}, {"red", 2}};
   Ptr<Routing::Fhrp::VirtualRouterMacStatus> const virtualRouter = Pelmo::make<Routing::Fhrp::VirtualRouterMacStatus>();
   Ptr<Ipv4DuplicateAddressDetectionSm> detector;
 
@@ -25,9 +25,10 @@ struct Bed {
     port->deviceNameIs("et7");
     intfs->intfStatusIs(port);
     for (auto const& [vrf, nsId] : nsIdOf) {
-      vrfs->vrfIs(vrf)->networkNamespaceIs(NamespaceName(vrf));
-      nsIds->nsMapIs({{NamespaceName(vrf)}, nsId});
-      nsNames->reverseMapIs(nsId, NamespaceName(vrf));
+      auto const ns = nsId ? NamespaceName(vrf) : NamespaceName::defaultNamespace();
+      vrfs->vrfIs(vrf)->networkNamespaceIs(ns);
+      nsIds->nsMapIs({{ns}, nsId});
+      nsNames->reverseMapIs(nsId, ns);
       auto const kernel = Pelmo::make<KernelNetInfo::Status>();
       kernel->interfaceIs({ifIndex, "et7", 0, 0, {}});
       dir->doVrfAdd(vrf, kernel, Pelmo::make<Interface::DeviceIntfStatusDir>());

@@ -11,6 +11,7 @@ EthAddr const virtualMac("02:00:00:00:aa:01"), otherMac("02:00:00:00:aa:02"), br
 IntfId const ethernet1("Ethernet1"), ethernet2("Ethernet2");
 
 struct Proxies : testing::Test {
+  ToggleOverride const engine;
   Switch sw;
   Ptr<Ip::Config> const ipConfig = sw.at<Ip::Config>("ip/config");
   Ptr<ProxyArp::VirtualMacStatus> const virtualMacs =
@@ -18,7 +19,7 @@ struct Proxies : testing::Test {
   Ptr<Config> const arpConfig = sw.at<Config>("arp/config");
   Ptr<Bridging::Config> const bridging = sw.at<Bridging::Config>("bridging/config");
 
-  Proxies() { sw.vrfIs("blue"); }
+  explicit Proxies(bool byFib = false) : engine("ArpFibRefactor", !byFib) { sw.vrfIs("blue"); }
   void proxyArpIs(IntfId intfId, bool enabled, EthAddr mac = virtualMac) {
     ipConfig->ipIntfConfigIs(intfId)->proxyArpEnabledIs(enabled);
     virtualMacs->virtualMacIs(intfId, {true, mac, mac});
@@ -54,7 +55,9 @@ struct Proxies : testing::Test {
   }
   Ptr<VrfRoot> vrf(VrfName const& name) { return sw.agent->vrfRootSm()->vrfRoot(name); }
   Ptr<ProxyArpSm> proxyArp(VrfName const& name = "blue") {
-    return vrf(name)->proxies()->proxyArpConfigReactor()->proxyArpSm();
+    auto const proxies = vrf(name)->proxies();
+    auto const reactor = proxies->proxyArpConfigReactor();
+    return reactor ? reactor->proxyArpSm() : proxies->proxyArpSm();
   }
   auto arpResponder() {
     return [this] { return proxyArp()->proxyArpResponderSm(); };
@@ -74,7 +77,12 @@ struct Proxies : testing::Test {
   }
 };
 
-TEST_F(Proxies, AHostIsAnsweredForWhoIsBehindAnotherPort) {
+struct ProxyArpOfEitherEngine : Proxies, testing::WithParamInterface<bool> {
+  ProxyArpOfEitherEngine() : Proxies(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(ByFib, ProxyArpOfEitherEngine, testing::Bool());
+
+TEST_P(ProxyArpOfEitherEngine, AnswersForWhoIsBehindAnotherPort) {
   Host& host = sw.host("blue", "Ethernet1", "10.0.1.1/24", "10.0.1.9/8");
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   gateway("10.3.0.0/16", ethernet2, 1ull << 32);

@@ -15,6 +15,7 @@ template <class P> struct FibOf {  // one address family's routes
   Ptr<typename RoutesOf<P>::Trie const> trie;
   Ptr<typename RoutesOf<P>::Status const> routeStatus;
   Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;
+  bool operator==(FibOf const&) const = default;
 };
 
 class VrfFib : public Kuv::Entity {

@@ -121,7 +121,10 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
                     .neighborDel = neighborDel()});
   });
   initArpManager(id);
-  startFeature("proxies", [&] { proxiesIs({in.vrf, id, connTrie()->trie(), in.shared}); });
+  startFeature("proxies", [&] {
+    auto const fib = vrfFib() ? vrfFib()->of<Prefix>() : FibOf<Prefix>{connTrie()->trie(), {}, {}};
+    proxiesIs({in.vrf, id, fib, in.shared});
+  });
   if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
   arpReviewedEntriesSmIs({.vrf = this,
                           .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),

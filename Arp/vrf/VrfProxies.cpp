@@ -24,10 +24,15 @@ void VrfProxies::start() {
               .virtualIpStatus = mounts.virtualIpStatus(),
               .masksForVirtualIp = shared.vrfMasksForVirtualIp->masksForVirtualIpIs(vrfName),
               .virtualIpAsReceiveRoute = mounts.virtualIpAsReceiveRoute(),
-              .trie = in.trie,
-              .routeStatus = {},
-              .forwardingStatus = {}};
-  proxyArpConfigReactorIs({{mounts.virtualMacStatus(), std::move(arp)}, shared.fecModeStatus, shared.shmemEm});
+              .trie = in.fib.trie,
+              .routeStatus = in.fib.routeStatus,
+              .forwardingStatus = in.fib.forwardingStatus};
+  ProxyArpSm::Inputs proxyArp{mounts.virtualMacStatus(), std::move(arp)};
+  if (in.fib.routeStatus) {
+    proxyArpSmIs(std::move(proxyArp));
+  } else {
+    proxyArpConfigReactorIs({std::move(proxyArp), shared.fecModeStatus, shared.shmemEm});
+  }
 
   auto nd = responder<ResponderInputs<NdFamily>>();
   nd.config.isNd = true;

@@ -15,7 +15,7 @@ class VrfProxies : public Kuv::StateMachine {
   struct Inputs {
     VrfManagers::Vrf vrf;
     U32 nsId;
-    Ptr<Routing::Trie const> trie;  // of the VRF's connected routes
+    FibOf<Prefix> fib;  // of the VRF; or a trie of its connected routes alone
     VrfShared shared;
     bool operator==(Inputs const&) const = default;
   } in;
@@ -25,6 +25,7 @@ class VrfProxies : public Kuv::StateMachine {
     start();
   }
   KUV_CHILD(ProxyArpConfigReactor, proxyArpConfigReactor)
+  KUV_CHILD(ProxyArpSm, proxyArpSm)  // in its place, where the tables are there anyway
   KUV_CHILD(ProxyNdSm, proxyNdSm)
 
  private:

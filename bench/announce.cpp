@@ -1,4 +1,5 @@
 // What it costs to announce 5,000 addresses four times: in 100 VRFs, each with a socket of its own, against one VRF.
+// And one new address beside them against one beside a single other.
 #include "Arp/agent/ArpAgent.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
@@ -10,7 +11,7 @@ using namespace Arp;
 constexpr unsigned addresses = 5'000, vrfs = 100;
 
 struct Managed : Net::Namespace {
-  Managed(String const& name, String const& device, unsigned count) : Namespace(name), device(device) {
+  Managed(String const& name, String const& device, unsigned count) : Namespace(name), device(device), count(count) {
     ip("link add " + device + " type veth peer name other");
     ip("link set " + device + " up");
     ip("link set other up");
@@ -20,11 +21,13 @@ struct Managed : Net::Namespace {
     if (pclose(batch) != 0) throw std::runtime_error("no addresses");
   }
   String const device;
+  unsigned const count;
 };
 using Namespaces = std::vector<std::unique_ptr<Managed>>;
 
 struct Figures {
   double busy = 0, longestTurn = 0;  // until all is announced
+  double oneMore = 0;                // and then one further address
 };
 
 Figures figuresOf(Namespaces const& namespaces) {
@@ -43,24 +46,36 @@ Figures figuresOf(Namespaces const& namespaces) {
   auto const agent = Pelmo::make<Arp::Agent>();
   auto const runner = Pelmo::make<AgentBase::Runner>(agent);
   auto const pending = [&] { return agent->arpGratuitousSm() ? agent->arpGratuitousSm()->gratCodef().size() : 0; };
+  std::chrono::steady_clock::time_point start;  // slices end by real time, as at work
+  auto const queue = Kovkit::RunQueue::on(clock);
+  queue->yieldInTest = [&] { return std::chrono::steady_clock::now() - start > std::chrono::milliseconds(10); };
   auto const turn = [&] {
     clock->nowIs(clock->now() + 0.001);
+    start = std::chrono::steady_clock::now();
     return timeOf([] { Kuv::activityManager().turn(0); });
   };
   Figures figures;
-  while (pending() < addresses) turn();
+  unsigned all = 0;
+  for (auto const& ns : namespaces) all += ns->count;
+  while (pending() < all) turn();
   while (pending() > 0) {
     auto const time = turn();
     figures.busy += time;
     figures.longestTurn = std::max(figures.longestTurn, time);
   }
+  Mirror::entityAt<Ip::Status>(services.stateDatabase, "ip/status")
+      ->ipIntfStatus(IntfId(namespaces.front()->device))
+      ->activeSecondaryWithMaskIs(Kovnet::IpAddrWithMask("10.9.9.9/32"), true);
+  while (pending() > 0) figures.oneMore += turn();
+  queue->yieldInTest = {};
   clock->nowIs(0);
   return figures;
 }
 }  // namespace
 
 int main() {
-  Namespaces one, many;
+  Namespaces one, many, single;
+  single.push_back(std::make_unique<Managed>("single", "Management998", 1));
   one.push_back(std::make_unique<Managed>("all", "Management999", addresses));
   for (unsigned i = 0; i < vrfs; ++i) {
     many.push_back(
@@ -68,8 +83,9 @@ int main() {
   }
   Ratios ratios;
   for (int round = 0; round < 3; ++round) {
-    auto const inOne = figuresOf(one), inMany = figuresOf(many);
+    auto const inOne = figuresOf(one), inMany = figuresOf(many), alone = figuresOf(single);
     ratios.record("5,000 addresses announced in 100 VRFs / in one: time busy", inMany.busy, inOne.busy);
     ratios.record("the same: longest turn", inMany.longestTurn, inOne.longestTurn);
+    ratios.record("a new address beside 5,000 others / beside one", inOne.oneMore, alone.oneMore);
   }
 }

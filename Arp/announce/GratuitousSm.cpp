@@ -66,11 +66,11 @@ template <class Family> void GratuitousSm<Family>::ManagedIntfSm::withdraw() {
 
 // ---- The MAC of any interface
 
-template <class Family> GratuitousSm<Family>::EthIntfSm::EthIntfSm(Inputs inputs) : in(std::move(inputs)) {
-  this->watch(in.ethIntfStatus, &Interface::EthIntfStatus::routedAddrChanged, &EthIntfSm::handleRoutedAddr);
+template <class Family> GratuitousSm<Family>::EthIntfStatusSm::EthIntfStatusSm(Inputs inputs) : in(std::move(inputs)) {
+  this->watch(in.ethIntfStatus, &Interface::EthIntfStatus::routedAddrChanged, &EthIntfStatusSm::handleRoutedAddr);
 }
 
-template <class Family> void GratuitousSm<Family>::EthIntfSm::handleRoutedAddr() {
+template <class Family> void GratuitousSm<Family>::EthIntfStatusSm::handleRoutedAddr() {
   TRACE(9, "on {}", in.ethIntfStatus->intfId());
   in.machine->handleMac(in.ethIntfStatus->intfId());
 }

@@ -5,8 +5,9 @@
 //
 //   an address is new on a management interface   ManagedIntfSm: its addresses are announced as soon as the kernel has
 //                                                 its device, and again whenever that changes
-//   an interface has another MAC                  EthIntfSm: all its addresses are announced, once the kernel uses the
-//                                                 new MAC. Until then it stands in changingIntfs, for a minute at most
+//   an interface has another MAC                  EthIntfStatusSm: all its addresses are announced, once the kernel has
+//                                                 the new MAC. Until then it stands in changingIntfs, for a minute at
+//                                                 most
 //
 // What is to be announced is in gratCodef, one entry for each VRF, address and interface. Once a second a pass sends
 // each entry's next packet; device and MAC are looked up then, so nobody is ever told a MAC that is not true any more.
@@ -83,14 +84,14 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   };
 
   // Watches an interface's MAC.
-  class EthIntfSm : public Kuv::StateMachine {
+  class EthIntfStatusSm : public Kuv::StateMachine {
    public:
     struct Inputs {
       Ptr<Interface::EthIntfStatus const> ethIntfStatus;
       GratuitousSm* machine;
       bool operator==(Inputs const&) const = default;
     } const in;
-    explicit EthIntfSm(Inputs inputs);
+    explicit EthIntfStatusSm(Inputs inputs);
 
    private:
     static inline constinit Pelmo::TraceScope const traceScope{"Arp", Family::ethMachine};
@@ -104,7 +105,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   void startTimer();
 
   KUV_CHILDREN(IntfId, ManagedIntfSm, managedIntfSm)
-  KUV_CHILDREN(IntfId, EthIntfSm, ethIntfStatusSm)
+  KUV_CHILDREN(IntfId, EthIntfStatusSm, ethIntfStatusSm)
   KUV_MAP(IntfId, U32, changingIntfs)  // until when, in whole seconds, its new MAC is waited for
   KUV_ATTRIBUTE(Kuv::Seconds, changingIntfsQuanta, 60)
   KUV_MAP(GratCodefKey, GratCodefEntry, gratCodef)
@@ -131,5 +132,9 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
 
 using ArpGratuitousSm = GratuitousSm<GratuitousArp>;
 using NdGratuitousSm = GratuitousSm<GratuitousNd>;
+using EthIntfStatusSm = ArpGratuitousSm::EthIntfStatusSm;
+using Ip6EthIntfStatusSm = NdGratuitousSm::EthIntfStatusSm;
+using ArpGratCodefEntry = GratCodefEntry;
+using NdGratCodefEntry = GratCodefEntry;
 
 }  // namespace Arp

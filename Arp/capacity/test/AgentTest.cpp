@@ -77,5 +77,24 @@ TEST_F(LimitedPort, TheLimitMovesWithThePort) {
   EXPECT_TRUE(sw.comes([&] { return counted() == 0; }));
 }
 
+TEST_F(LimitedPort, TheLimitIsThatOfThePresentVrfAndConfiguration) {
+  sw.start();
+  sw.pass(1);
+  sw.vrfDel("red");
+  ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("red"); }));
+  sw.vrfIs("red");
+  for (int host = 2; host <= 4; ++host) learn("red", host);
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+
+  sw.services.stateDatabase->entityDel("arp/config");
+  sw.at<Config>("arp/config")->arpIntfConfigIs("Ethernet1")->arpCacheCapacityIs(ArpCacheCapacity{4});
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  learn("red", 5);
+  ASSERT_TRUE(sw.comes([&] { return counted() == 4; }));
+  learn("red", 6);
+  EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 6); }));
+}
+
 }  // namespace
 }  // namespace Arp

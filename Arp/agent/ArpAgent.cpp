@@ -206,11 +206,11 @@ void Agent::buildActive() {
                      .allVrfStatusLocal = m.allVrfStatusLocal(),
                      .arpConfig = m.arpConfig(),
                      .clock = Kuv::activityManager().clock()});
+  buildCacheFiles();
   arpGratuitousSmIs({m.ipStatus(), allVrfDir(), Kuv::activityManager().clock(), m.allEthIntfStatus(), m.arpIntfToMac(),
                      m.bridgingConfig()});
   ndGratuitousSmIs({m.ip6Status(), allVrfDir(), Kuv::activityManager().clock(), m.allEthIntfStatus(),
                     m.ip6ArpIntfToMac(), m.bridgingConfig()});
-  buildCacheFiles();
 
   buildStages();
   initNexthopInputs();

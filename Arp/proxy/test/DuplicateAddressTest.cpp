@@ -202,6 +202,26 @@ TEST(SharedAddress, IsADuplicateUnlessTheVirtualRouterHasIt) {
   }
 }
 
+TEST(Duplicate, IsToldWhenTheVrfGetsTheAddressAndNotWhenTheAddressBecomesThePrimaryOne) {
+  Log log;
+  Ipv4Dad::Bed bed;
+  bed.start();
+  auto const l3 = Pelmo::make<L3::Intf::Status>();
+  l3->vrfIs("blue");
+  auto const status = bed.ip->l3IntfIs(IntfId("Ethernet7"), l3);
+  bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr("10.0.0.1"), bed.nsIdOf.at("blue")}, EthAddr(mac9)});
+  IpAddrWithMask const address("10.0.0.1/24");
+  Lines const told{intfHas("10.0.0.1", "Ethernet7", mac9, "blue")};
+  status->activeSecondaryWithMaskIs(address, true);
+  EXPECT_EQ(log.taken(), told);
+  status->activeAddrWithMaskIs(address);
+  status->activeSecondaryWithMaskDel(address);
+  l3->vrfIs("red");
+  EXPECT_EQ(log.taken(), Lines());
+  l3->vrfIs("blue");
+  EXPECT_EQ(log.taken(), told);
+}
+
 // Whatever has become of the interfaces, the hosts that are told of are those whose address one of them has now.
 struct RandomAddresses : testing::TestWithParam<unsigned> {
   Log log;

@@ -1,5 +1,5 @@
-// The two questions that the cache capacity puts to the outside: is a neighbour somebody's next hop, and delete it from
-// the kernel. Tests put recording helpers in their place, through the factory.
+// What the cache capacity wants of the outside: to know who is somebody's next hop, and to have a neighbour deleted
+// from the kernel. Tests put recording helpers in their place, through the factory.
 #pragma once
 
 #include "Arp/capacity/State.h"

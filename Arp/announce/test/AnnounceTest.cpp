@@ -118,9 +118,14 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
     EXPECT_EQ(std::count(all.begin(), all.end(), line("advertisement", address)), 2) << testing::PrintToString(all);
   EXPECT_EQ(all.size(), 4u);
 
-  // Nothing holds the namespace any more: with it goes the other end of its cable.
+  // The VRF goes before the second packet: it does not come, and nothing holds the namespace. With it goes the other
+  // end of its cable.
+  wire.clear();
+  addressIs(host, "10.0.8.1/24");
+  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));
   sw.vrfDel("red");
   sw.pass(5);
+  EXPECT_EQ(announced(wire).size(), 1u);
   Net::ip("netns delete red");
   EXPECT_TRUE(sw.comes([&] { return host.in.ifIndex("eth0") == 0; }));
 }

@@ -75,7 +75,8 @@ TEST_F(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
   }
   EXPECT_EQ(asked, (std::vector{its, everybody, everybody}));
   EXPECT_EQ(solicited, (std::vector{its, its, its}));
-  EXPECT_EQ(sw.in("blue").ip("neigh show nud all").find("66 "), String::npos) << sw.in("blue").ip("neigh show nud all");
+  EXPECT_EQ(sw.in("blue").ip("neigh show nud all").find("66 dev"), String::npos)
+      << sw.in("blue").ip("neigh show nud all");
 }
 
 // The time for reading the kernel's answers may be up with any of them: here it is with each, the last one included.

@@ -60,7 +60,7 @@ void ArpFileRestoreSm::restoreArpEntries() {
   try {
     restore_->file = std::make_unique<CacheFile>(fileName);
   } catch (Kuv::Errno const& failure) {
-    TRACE(1, "Cannot open input file {}: {}", fileName, failure.what());
+    TRACE(failure.error == ENOENT ? 1 : 0, "Cannot open input file {}: {}", fileName, failure.what());
   }
   next_.timeMinIs(0);
 }
@@ -119,8 +119,12 @@ bool ArpFileRestoreSm::isDone(Target const& target, IpGenAddr const& addr, EthAd
     TRACE(2, "Skipping ip {} as ethAddr is our interface routed addr {}", addr, mac);
     return true;
   }
-  if (!in.standbyMode && (isArpEntryInQuarm(target, addr) || isArpEntryStatic(target, addr, mac))) {
-    TRACE(2, "Skipping ip {} as the entry already exists", addr);
+  if (!in.standbyMode && isArpEntryInQuarm(target, addr)) {
+    TRACE(2, "Skipping ip {} as the entry already exists in quarm", addr);
+    return true;
+  }
+  if (!in.standbyMode && isArpEntryStatic(target, addr, mac)) {
+    TRACE(2, "Skipping ip {} as the entry exists in static neighbor config", addr);
     return true;
   }
   if (!(addr.isV4() ? target.v4Active : target.v6Active) || !target.socket) return false;
@@ -166,10 +170,11 @@ void ArpFileRestoreSm::targetIs(Target& target, IntfId intfId) {
 
   target.vrfName = l3Status->vrf();
   auto const vrfDir = in.arpCommonData->kernelVrfIntfStatusDir(target.vrfName);
-  if (!vrfDir || !vrfDir->deviceIntfStatusDir()) return TRACE(8, "no kernel interfaces of {}", target.vrfName);
+  if (!vrfDir || !vrfDir->deviceIntfStatusDir())
+    return TRACE(8, "kernelVrfIntfStatusDir is NULL for {}", target.vrfName);
   auto const device = vrfDir->deviceIntfStatusDir()->intfStatusAndDeviceName(intfId);
   auto const eth = boost::dynamic_pointer_cast<Interface::EthIntfStatus const>(device.intfStatus);
-  if (!eth || eth->routedAddr().isZero()) return TRACE(8, "{}: kernel interface not up yet", intfId);
+  if (!eth || eth->routedAddr().isZero()) return TRACE(2, "Cannot find an ethIntfStatus or routedAddr for {}", intfId);
   target.ifIndex = device.ifIndex;
   target.routedAddr = eth->routedAddr();
   if (target.socket && target.socketVrf == target.vrfName) return;

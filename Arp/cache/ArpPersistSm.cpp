@@ -1,6 +1,5 @@
 #include "Arp/cache/ArpPersistSm.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -83,17 +82,16 @@ bool ArpPersistSm::handleArpRestore() {
 // True: the previous boot's neighbours are in the "_recover" file.
 bool ArpPersistSm::saveNeighborCacheFile(String const& fileName) const {
   auto const recover = recoverNameOf(fileName);
-  struct stat found {};
-  if (::stat(fileName.c_str(), &found) != 0) {
-    TRACE(1, "no neighbor cache file {} from previous boot : {}, {}", fileName, errno, strerror(errno));
-    return errno == ENOENT && ::stat(recover.c_str(), &found) == 0;
+  if (::rename(fileName.c_str(), recover.c_str()) == 0) {
+    TRACE(1, "saved neighbor cache file {} from previous boot", recover);
+    return true;
   }
-  if (::rename(fileName.c_str(), recover.c_str()) != 0) {
-    TRACE(1, "can't rename neighbor cache file {} from previous boot : {}, {} ", fileName, errno, strerror(errno));
+  if (errno != ENOENT) {
+    TRACE(0, "can't rename neighbor cache file {} from previous boot : {}, {} ", fileName, errno, strerror(errno));
     return false;
   }
-  TRACE(1, "saved neighbor cache file {} from previous boot", recover);
-  return true;
+  TRACE(1, "no neighbor cache file {} from previous boot", fileName);
+  return ::access(recover.c_str(), F_OK) == 0;
 }
 
 Mode ArpPersistSm::restoreMode() const {

@@ -1,5 +1,7 @@
 #include "Arp/cache/ArpZduSm.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstring>
 
@@ -68,9 +70,15 @@ void ArpZduSm::handleZduShutdown() {
   TRACE(8, "");
   state_ = State::idle;  // what was still to be restored is not waited for any more
   timeout_.timeMinIs(Kuv::never);
+  if (hasNotRestored()) return announce();
   storeZduArpEntries();
   state_ = State::saving;
   handleFile();
+}
+
+// The last shutdown's neighbours are not all back: only the file has them, and the next boot needs it as it is.
+bool ArpZduSm::hasNotRestored() const {
+  return in.zduCompletionDetector->isHitlessReloadInProgress() && ::access(zduArpFileName_.c_str(), F_OK) == 0;
 }
 
 void ArpZduSm::storeZduArpEntries() {
@@ -100,7 +108,8 @@ void ArpZduSm::handleRun() {
     pamCollectionDel((*pamCollection().begin()).first);
     return run_.timeMinIs(0);
   }
-  TRACE(1, "the hosts have been told");
+  TRACE(1, "Unsolicited arp send done. Total sent: {}, gratuitous arps: {}, neighbor advertisements: {}",
+        numUnsolicitedArpRepliesSent(), numArpPktsSent(), numNDPktsSent());
   state_ = State::idle;
   in.shutdownStagesHelper->doStageComplete(shutdownStage);
 }
@@ -112,6 +121,7 @@ void ArpZduSm::sendUnsolicitedArpReplies(Arp::Table::ArpEntry const& neighbor) {
   Arp::GratuitousArp::forEachAddress(*intf, [&](IpAddr const& own) {
     port.pam->txPktIs(Arp::makeArpPkt(neighbor.ethAddr, port.mac, port.mac, own, neighbor.ethAddr,
                                       neighbor.key.addr.v4Addr(), Kovnet::ArpOpcode::reply));
+    numUnsolicitedArpRepliesSentInc();
   });
 }
 
@@ -123,12 +133,16 @@ void ArpZduSm::sendUnicastNAPkt(Arp::Table::ArpEntry const& neighbor) {
   auto const own = intf->sourceAddressForDestination(addr);
   if (own.isUnspecified()) return;
   port.pam->txPktIs(Arp::makeIp6NaPkt(port.mac, neighbor.ethAddr, own, addr, own, port.mac, true, true, false));
+  numNDPktsSentInc();
 }
 
 template <class Family> void ArpZduSm::sendToAll(typename Family::Intf const& intf) {
   auto const port = portOf(intf.intfId(), intf.l3Status());
   if (!port.pam) return;
-  Family::forEachAddress(intf, [&](auto const& own) { port.pam->txPktIs(Family::packet(port.mac, own, false)); });
+  Family::forEachAddress(intf, [&](auto const& own) {
+    port.pam->txPktIs(Family::packet(port.mac, own, false));
+    std::is_same_v<Family, Arp::GratuitousArp> ? numArpPktsSentInc() : numNDPktsSentInc();
+  });
 }
 
 ArpZduSm::Port ArpZduSm::portOf(IntfId intfId, Ptr<L3::Intf::Status const> const& l3Status) {

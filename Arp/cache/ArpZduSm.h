@@ -1,7 +1,8 @@
 // Carries the neighbours over a hitless reload, in which the hardware goes on forwarding while the software starts
 // anew.
 //
-//   saving       shutdown stage "NetworkAgentShutdown": the neighbour table is written to a file of its own
+//   saving       shutdown stage "NetworkAgentShutdown": the neighbour table is written to a file of its own, unless the
+//                last one's neighbours are still to be restored from it
 //   announcing   the file is complete: the switch tells its hosts its addresses once more, so that they keep them while
 //                nobody answers. Each neighbour is told by itself, then all hosts on each interface
 //   restoring    boot stage "ArpStatusUpdate": the saved neighbours are put back. The stage is complete when the table
@@ -51,6 +52,9 @@ class ArpZduSm : public Kuv::StateMachine {
   void handleZduShutdown();                                  // the stage has begun
   void restoreZduArpEntries();                               // validateArpState follows
   KUV_CHILDREN(NamespaceName, PamCollection, pamCollection)  // while the hosts are told
+  KUV_ATTRIBUTE(U32, numUnsolicitedArpRepliesSent)
+  KUV_ATTRIBUTE(U32, numArpPktsSent)  // gratuitous ones
+  KUV_ATTRIBUTE(U32, numNDPktsSent)
 
  private:
   struct Port {  // where to send, and as whom
@@ -61,6 +65,7 @@ class ArpZduSm : public Kuv::StateMachine {
 
   void handleFile();
   bool isRunOver() const;
+  bool hasNotRestored() const;
   void storeZduArpEntries();
   void moveZduArpFile() const;
 

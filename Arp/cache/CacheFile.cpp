@@ -29,13 +29,14 @@ std::string_view word(std::string_view& rest) {
 }
 }  // namespace
 
-CacheFile::CacheFile(String const& path) : file_(openRegular(path), &std::fclose) {}
+CacheFile::CacheFile(String const& path) : path_(path), file_(openRegular(path), &std::fclose) {}
 
 CacheFile::Line CacheFile::read(Neighbor& neighbor) {
   char buffer[128];
   if (!std::fgets(buffer, sizeof buffer, file_.get())) return Line::end;
+  ++line_;
   if (Kuv::System::currentTime() >= deadline_) {
-    TRACE(2, "Parsing file is taking more time than expected. Exiting.");
+    TRACE(0, "{}, line {}: Parsing file is taking more time than expected. Exiting.", path_, line_);
     return Line::end;
   }
   std::string_view rest(buffer);
@@ -45,12 +46,13 @@ CacheFile::Line CacheFile::read(Neighbor& neighbor) {
   if (intf == "Version" && !rest.empty()) {
     auto const version = rest.substr(1);
     if (version == "3.0" || version == "2.0") return Line::other;
-    TRACE(1, "File version mismatch detected. Expected {}, got {}. Skipping restore.", "3.0", version);
+    TRACE(0, "{}, line {}: File version mismatch detected. Expected 3.0, got {}. Skipping restore.", path_, line_,
+          version);
     return Line::end;
   }
   auto const addr = word(rest), mac = word(rest);
   if (addr.empty()) {
-    TRACE(1, "Failed to parse line. Exiting.");
+    TRACE(0, "{}, line {}: Failed to parse line. Exiting.", path_, line_);
     return Line::end;
   }
   auto const intfId = IntfId::fromText(intf);

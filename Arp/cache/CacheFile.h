@@ -6,7 +6,8 @@
 //
 // The file's name comes from other agents, and anything may stand in it. So only a regular file is opened, never
 // through a link, and a line has a fixed size: what is longer goes on as the next line. The reading ends with the file,
-// at a line that cannot be understood, at another version, or after 30 seconds; what was read until then counts.
+// at a line that cannot be understood, at another version, or after 30 seconds; what was read until then counts, and
+// the operator is told that there was more.
 #pragma once
 
 #include <cstdio>
@@ -31,7 +32,9 @@ class CacheFile {
   Line read(Neighbor& neighbor);
 
  private:
+  Pelmo::String const path_;
   std::unique_ptr<std::FILE, int (*)(std::FILE*)> const file_;
+  unsigned line_ = 0;
   Kuv::Seconds const deadline_ = Kuv::System::currentTime() + 30;
 };
 

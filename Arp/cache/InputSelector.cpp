@@ -43,7 +43,7 @@ void InputSelector::merge(String const& fileName) {
   auto const wanted = request(fileName);
   if (!wanted) {
     in.config->fileEntryDel(fileName);
-    return TRACE(3, "{} is not asked for any more", fileName);
+    return TRACE(3, "deleting config fileEntry {}. No input fileEntry found", fileName);
   }
   auto const merged = in.config->fileEntryIs(fileName, wanted->fileMode(), wanted->timeout());
   merged->skipMacIs(wanted->skipMac());

@@ -38,7 +38,8 @@ class ArpFileLogger::Run {
     for (std::string_view rest = text; !rest.empty();) {
       rest.remove_prefix(must(::write(file_.get(), rest.data(), rest.size()), "write"));
     }
-    must(::fdatasync(file_.get()), "fdatasync");
+    // The disk takes each slice while the next one is made, so that little is left to wait for at the end.
+    must(::sync_file_range(file_.get(), 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE), "sync_file_range");
     if (!more) finish();
     return more;
   }
@@ -74,6 +75,7 @@ class ArpFileLogger::Run {
   }
 
   void finish() {
+    must(::fdatasync(file_.get()), "fdatasync");
     must(::rename(newName_.c_str(), fileName_.c_str()), "rename");
     file_ = Pelmo::Descriptor();
     auto const path = std::filesystem::path(fileName_).parent_path();

@@ -14,7 +14,9 @@ using Pelmo::String;
 
 String const path = "/tmp/cache-file";
 
-String contentOf(String const& text) {  // "Ethernet1 10.0.1.2 02:00:00:00:00:09; ..."
+String contentOf(
+    String const& text) {  // "Ethernet1 10.0.1.2 02:00:00:00:00:09;line 2": there the operator is told it ended
+  Pelmo::TraceCapture const traces;
   std::ofstream(path, std::ios::binary) << text;
   CacheFile file(path);
   CacheFile::Neighbor neighbor;
@@ -22,6 +24,9 @@ String contentOf(String const& text) {  // "Ethernet1 10.0.1.2 02:00:00:00:00:09
   for (auto line = file.read(neighbor); line != CacheFile::Line::end; line = file.read(neighbor)) {
     if (line == CacheFile::Line::neighbor)
       found += Kuv::text(neighbor.intfId) + " " + Kuv::text(neighbor.addr) + " " + Kuv::text(neighbor.mac) + ";";
+  }
+  for (auto const& record : traces.records) {
+    if (record.level == 0) found += record.text.substr(path.size() + 2, record.text.find(':') - path.size() - 2);
   }
   return found;
 }
@@ -41,15 +46,15 @@ TEST(CacheFile, TakesWhatIsANeighborAndEndsAtWhatCannotBeUnderstood) {
            {two + "nonsense" + last, two + none + ";" + nine},
            {"Nothing1 10.0.1.2" + last, nine},
            {"Ethernet1 10.0.1.300" + last, nine},
-           {two + mac + "\nVersion 1.0" + last, two + mac + ";"},
-           {"Version 3.0 " + last, ""},
-           {"Version" + last, ""},
-           {"\n" + last, ""},
+           {two + mac + "\nVersion 1.0" + last, two + mac + ";line 2"},
+           {"Version 3.0 " + last, "line 1"},
+           {"Version" + last, "line 1"},
+           {"\n" + last, "line 1"},
            {" # no comment" + last, nine},
-           {"Ethernet1\t10.0.1.2" + last, ""},
+           {"Ethernet1\t10.0.1.2" + last, "line 1"},
            {two + mac + String(126 - two.size() - mac.size(), ' ') + last, two + mac + ";" + nine},
-           {two + mac + String(127 - two.size() - mac.size(), ' ') + last, two + mac + ";"},
-           {String("\0", 1) + two + last, ""},
+           {two + mac + String(127 - two.size() - mac.size(), ' ') + last, two + mac + ";line 2"},
+           {String("\0", 1) + two + last, "line 1"},
        }) {
     EXPECT_EQ(contentOf(text), found) << text;
   }

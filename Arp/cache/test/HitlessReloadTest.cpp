@@ -45,7 +45,7 @@ struct HitlessReload : testing::Test {
     ASSERT_TRUE(sw.shows(all));
   }
   void shutDown() {
-    shutdown = stages("shutdown");
+    if (!shutdown) shutdown = stages("shutdown");
     ASSERT_TRUE(sw.comes([&] { return shutdown->in.completion->complete(); }));
   }
   void reboot() {
@@ -70,6 +70,9 @@ TEST_F(HitlessReload, HostsAreToldOnceMoreAndNeighborsAreBackBeforeTheStageIsCom
   ASSERT_TRUE(sw.comes([&] { return boot->in.completion->complete(); })) << "there was nothing to restore";
   Recorder wire(sw.hosts.front().port);
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
+  shutdown = stages("shutdown");
+  for (int i = 0; i < 1000 && told(wire.frames()).empty(); ++i) Kuv::activityManager().turn(0);
+  EXPECT_TRUE(std::filesystem::exists(savedFile)) << "first the file is written, then the hosts are told";
   shutDown();
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr;
   EXPECT_TRUE(sw.agent->arpZduSm()->pamCollection().empty());
@@ -102,6 +105,15 @@ TEST_F(HitlessReload, TheStageEndsInTimeAndSaysWhoIsMissing) {
   EXPECT_TRUE(boot->in.status->stageHas("ArpStatusUpdate"));
   ASSERT_EQ(logged.size(), 1u);
   EXPECT_NE(logged[0].find("Failed to restore state for 2 ARP and IPv6 Neighbor entries"), String::npos) << logged[0];
+}
+
+TEST_F(HitlessReload, AShutdownWhileNeighborsComeBackLosesNone) {
+  String const saved = "Ethernet3 10.0.3.9 02:00:00:00:00:09\nEthernet7 10.0.7.9 02:00:00:00:00:09\n";
+  std::ofstream(savedFile) << saved;
+  start();
+  ASSERT_TRUE(sw.shows({"blue 10.0.3.9 Ethernet3 02:00:00:00:00:09 learned"}));
+  shutDown();
+  EXPECT_EQ(std::filesystem::file_size(savedFile), saved.size());
 }
 
 TEST_F(HitlessReload, TheShutdownEndsWhateverFails) {

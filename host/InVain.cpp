@@ -1,5 +1,9 @@
 #include "host/InVain.h"
 
+#include <filesystem>
+
+#include "Arp/cache/ArpZduSm.h"
+#include "Arp/view/AgentRunMode.h"
 #include "Arp/view/Toggles.h"
 #include "KernelMirror/Interfaces.h"
 #include "Kovnet/NetNs.h"
@@ -48,6 +52,23 @@ void proxies(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& lines) {
       lines.push_back(format("{}: the IPv6 proxies have no bridge MAC to answer with", name));
   }
 }
+
+// Neighbours are saved to places that a plain machine may not have.
+void savedNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& lines) {
+  auto const saved = [&lines](String const& file) {
+    auto const directory = std::filesystem::path(file).parent_path();
+    if (!std::filesystem::is_directory(directory))
+      lines.push_back(format("neighbours cannot be saved: there is no directory {}", directory.string()));
+  };
+  if (Mirror::entityAt<Zdu::ZduStatus>(stateDatabase, "zdu/hardware/status")->hitlessReload())
+    saved(ArpZdu::zduArpFileName());
+  auto const config = Mirror::entityAt<Arp::Config>(stateDatabase, "arp/config");
+  if (!config->ip4PersistEnabled() && !config->ip6PersistEnabled()) return;
+  saved(Arp::RedundancyAgentConfig().cacheFileName);
+  auto const hardware = Mirror::entityAt<Arp::Hardware::Status>(stateDatabase, "arp/hardware/status");
+  if (!hardware->arpTableSize() || !hardware->ip6NeighborTableSize())
+    lines.push_back("neighbours are not kept over a reboot while arp/hardware/status lacks a table size");
+}
 }  // namespace
 
 Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
@@ -71,6 +92,7 @@ Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
     }
   }
   proxies(stateDatabase, lines);
+  savedNeighbors(stateDatabase, lines);
   auto const global = Mirror::entityAt<Ip::IpGlobalConfigParams>(stateDatabase, "ip/globalConfigParams");
   if (global->duplicateAddressDetectionLogging() && Arp::toggleArpFibRefactorEnabled())
     lines.push_back("duplicate addresses are told of only with \"ArpFibRefactor\": false in \"Arp.json\"");

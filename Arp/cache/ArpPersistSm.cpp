@@ -71,7 +71,8 @@ bool ArpPersistSm::handleArpRestore() {
     TRACE(3, "error saving neighbor cache file {} logged from previous host", recoverFileName_);
     return false;
   }
-  TRACE(1, "restoring arp entries from file {} with mode {}", recoverFileName_, restoreMode());
+  TRACE(1, "restoring arp entries from file {} with mode {}{}", recoverFileName_, restoreMode(),
+        legacy ? " and ignoring mac from the cache file" : "");
   Kuv::Seconds const time = legacy ? Kuv::never : in.arpConfig->restoreTimeout();
   auto const entry = in.arpFileConfig->fileEntryIs(recoverFileName_, restoreMode(), time);
   entry->skipMacIs(legacy);

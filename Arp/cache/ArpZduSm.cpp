@@ -30,9 +30,11 @@ bool isEligible(IntfId id) {
 }
 }  // namespace
 
+String zduArpFileName() { return setting("ZDU_PERSISTENT_FILE", "/mnt/flash/arpZduDb"); }
+
 ArpZduSm::ArpZduSm(Inputs inputs)
     : in(std::move(inputs)),
-      zduArpFileName_(setting("ZDU_PERSISTENT_FILE", "/mnt/flash/arpZduDb")),
+      zduArpFileName_(zduArpFileName()),
       zduArpBackUpFileName_(setting("ZDU_PERSISTENT_FILE_BAK", "/mnt/flash/arpZduDb.bak")),
       timeout_(in.clock),
       run_(in.clock) {

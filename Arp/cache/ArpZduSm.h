@@ -23,6 +23,8 @@ namespace ArpZdu {
 using namespace Model;
 inline constinit Pelmo::TraceScope const traceScope{"ArpZdu"};
 
+String zduArpFileName();  // ZDU_PERSISTENT_FILE in the environment, or the usual one
+
 // Sends on the interfaces of one namespace.
 struct PamCollection : Kuv::Entity {
   KUV_KEY(NamespaceName, netNs)

@@ -1,6 +1,6 @@
-// What a host route costs: the same among 100,000 others as among a few, and no long turn of the loop when all of them
-// are looked at after a restart.
-#include "Arp/hostroute/AttachedRouteManager.h"
+// What a host route costs: the same among 100,000 others as among a few, whichever routes the neighbour managers go by,
+// and no long turn of the loop when all of them are looked at.
+#include "Arp/hostroute/ArpAttachedRouteSm.h"
 #include "Kuv/Dir.h"
 #include "Quarm/SharedMem.h"
 #include "bench/Ratio.h"
@@ -11,69 +11,113 @@ using Pelmo::make;
 
 IntfId const port("Ethernet1");
 Prefix const route("10.0.0.0/8");
+VrfId const here(1), there(2);
 
 IpAddr address(U32 number) { return IpAddr(Kovnet::Bytes<4>{{10, U8(number >> 16), U8(number >> 8), U8(number)}}); }
 
-Ptr<Routing::AttachedRouteStatus> table() {
-  static auto const manager = make<KuvSharedMem::EntityManager>("/run/bench");
-  static int last = 0;
-  auto const place = "hostroutes" + std::to_string(++last);
-  manager->doMount(place, "Routing::AttachedRouteStatus", {true, {{"attachedRoute", 262144}}});
-  return boost::static_pointer_cast<Routing::AttachedRouteStatus>(manager->getEntity(place));
+auto const sharedMemory = make<KuvSharedMem::EntityManager>("/run/bench");
+template <class Table> Ptr<Table> table(String const& path) {
+  sharedMemory->doMount(path, Kuv::typeName<Table>(), {true, {}});
+  return boost::static_pointer_cast<Table>(sharedMemory->getEntity(path));
 }
 
-// All neighbours are below one connected route, on one interface.
-struct OneVrf : Kuv::Entity {
+// All neighbours are below one route of one VRF, on one interface. Another VRF can show that route, too.
+struct Neighbors : Kuv::Entity {
   Ptr<Ip::Status> const ipStatus = make<Ip::Status>();
-  Ptr<AllVrfsPrefixSet> const neighbors = make<AllVrfsPrefixSet>();
+  Ptr<AllVrfsPrefixSet> const sets = make<AllVrfsPrefixSet>();
   Ptr<DispatchAttachedHost> const added = make<DispatchAttachedHost>(), removed = make<DispatchAttachedHost>();
   Ptr<ArpReviewedStatus> const reviewed = make<ArpReviewedStatus>();
-  Ptr<Routing::AttachedRouteStatus> const rows = table();
-  Ptr<Routing::TrieGen> const trie = make<Routing::TrieGen>({"connTrie", Kovnet::ipv4()});
-  KUV_CHILD(AttachedRouteManager, manager)
+  Ptr<Routing::ConnectedRouteLeakStatus> const leaks = make<Routing::ConnectedRouteLeakStatus>();
+  Ptr<Routing::AttachedRouteStatus> const rows;
+  AttachedRouteManager::Inputs const inputs{{sets,
+                                             added,
+                                             removed,
+                                             Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+                                             make<Vrf::VrfIdMap::Status>(),
+                                             reviewed,
+                                             leaks,
+                                             rows,
+                                             {}},
+                                            ipStatus};
 
-  explicit OneVrf(U32 hosts) {
-    trie->routeIs(route);
-    reviewed->vrfIs(1)->v4ReviewedIs(true);
-    begin();
-    for (U32 i = 0; i < hosts; ++i) learn(i);
+  explicit Neighbors(String const& name) : rows(table<Routing::AttachedRouteStatus>(name)) {
+    reviewed->vrfIs(here)->v4ReviewedIs(true);
+    ipStatus->l3IntfIs(port, {});
   }
-  void begin() {
-    managerDel();
-    managerIs({{neighbors,
-                added,
-                removed,
-                Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-                make<Vrf::VrfIdMap::Status>(),
-                reviewed,
-                make<Routing::ConnectedRouteLeakStatus>(),
-                rows,
-                {}},
-               ipStatus});
-    manager()->vrfTrieSetIs(1, trie);
+  virtual Ptr<AttachedRouteManager> hostRoutes() = 0;
+  virtual void file(IpGenAddr const& addr) = 0;
+  void learn(U32 hosts) {
+    for (U32 i = 0; i < hosts; ++i) {
+      file(address(i));
+      added->dispatchAttachedHost({here, route, address(i), port});
+    }
+    longestTurn([] {});
   }
-  void learn(U32 number) {
-    IpGenAddr const addr = address(number);
-    neighbors->vrfPrefixSetIs(1)->prefixesPerVrfIs(route)->addrsPerPrefixIs(addr)->intfsPerPrefixIs(port);
-    added->dispatchAttachedHost({1, route, addr, port});
+  template <class Change> double longestTurn(Change change) {  // until nothing is left to do
+    double longest = timeOf(change);
+    auto const all = hostRoutes();
+    while (all->reviewRltvTask()->taskScheduled() || all->reconcileTask()->taskScheduled() ||
+           all->refreshTask()->taskScheduled())
+      longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
+    return longest;
+  }
+  double events() {
+    AttachedHost const host{here, route, IpGenAddr("10.255.0.1"), port};
+    return timeOf([&] {
+      for (int i = 0; i < 1000; ++i) {
+        added->dispatchAttachedHost(host);
+        removed->dispatchAttachedHost(host);
+      }
+    });
   }
 };
 
-double events(OneVrf& vrf) {
-  AttachedHost const host{1, route, IpGenAddr("10.255.0.1"), port};
-  return timeOf([&] {
-    for (int i = 0; i < 1000; ++i) {
-      vrf.added->dispatchAttachedHost(host);
-      vrf.removed->dispatchAttachedHost(host);
-    }
-  });
-}
+struct ByConnectedRoutes : Neighbors {
+  KUV_CHILD(AttachedRouteManager, manager)
+  Ptr<Routing::TrieGen> const trie = make<Routing::TrieGen>(Routing::TrieGen::Inputs{"connTrie", Kovnet::ipv4()});
+  Ptr<Routing::TrieGen> const empty = make<Routing::TrieGen>(Routing::TrieGen::Inputs{"connTrie", Kovnet::ipv4()});
 
-double interfaces(OneVrf& vrf) {
+  explicit ByConnectedRoutes(U32 hosts) : Neighbors("connected" + std::to_string(hosts)) {
+    trie->routeIs(route);
+    begin();
+    learn(hosts);
+  }
+  void begin() {
+    managerIs(inputs)->vrfTrieSetIs(here, trie);
+    manager()->vrfTrieSetIs(there, empty);
+  }
+  Ptr<AttachedRouteManager> hostRoutes() override { return manager(); }
+  void file(IpGenAddr const& addr) override {
+    sets->vrfPrefixSetIs(here)->prefixesPerVrfIs(route)->addrsPerPrefixIs(addr)->intfsPerPrefixIs(port);
+  }
+};
+
+struct ByFib : Neighbors {
+  KUV_CHILD(ArpAttachedRouteSm, manager)
+  Ptr<AllVrfsAddrSet> const below = make<AllVrfsAddrSet>();
+  Ptr<AllVrfFibs> const fibs = make<AllVrfFibs>();
+  Ptr<Quarm::FibGen::ForwardingStatus> const fecs =
+      table<Quarm::FibGen::ForwardingStatus>(vrfPath("forwardingGen", "status", "both"));
+
+  explicit ByFib(U32 hosts) : Neighbors("fib" + std::to_string(hosts)) {
+    table<Quarm::Fib::RouteStatus>(vrfPath("routing", "status", "both"))
+        ->routeIs({route, 1, Quarm::Fib::RouteType::forward, 0});
+    fecs->fecDirectIs({1, {{{}, port}}});
+    for (auto const vrfId : {here, there}) fibs->vrfFibIs(vrfId, make<VrfFib>(VrfFib::Inputs{"both", 1, sharedMemory}));
+    managerIs({inputs, below, fibs, {}});
+    learn(hosts);
+  }
+  Ptr<AttachedRouteManager> hostRoutes() override { return manager(); }
+  void file(IpGenAddr const& addr) override {
+    below->vrfAddrSetIs(here)->ipsForPrefixIs(route)->ipIs({port, addr, EntryType::dynamicArp});
+  }
+};
+
+double interfaces(Neighbors& all) {
   return timeOf([&] {
     for (int i = 0; i < 1000; ++i) {
-      vrf.ipStatus->l3IntfIs(port, {});
-      vrf.ipStatus->l3IntfDel(port);
+      all.ipStatus->l3IntfDel(port);
+      all.ipStatus->l3IntfIs(port, {});
     }
   });
 }
@@ -81,25 +125,37 @@ double interfaces(OneVrf& vrf) {
 
 int main() {
   Ratios ratios;
-  auto const few = make<OneVrf>(100), many = make<OneVrf>(100'000);
+  auto const few = make<ByConnectedRoutes>(100), many = make<ByConnectedRoutes>(100'000);
+  auto const fewByFib = make<ByFib>(1000), manyByFib = make<ByFib>(100'000);
   for (int round = 0; round < 7; ++round) {
-    ratios.record("a host route comes and goes, among 100,000 / among 100", events(*many), events(*few));
+    ratios.record("a host route comes and goes, among 100,000 / among 100", many->events(), few->events());
+    ratios.record("the same by the FIB's routes, among 100,000 / among 1,000", manyByFib->events(), fewByFib->events());
+    ratios.record("by the FIB's routes / by connected routes", manyByFib->events(), many->events());
     ratios.record("an interface comes and goes, 100,000 rows / 100", interfaces(*many), interfaces(*few));
 
     std::size_t seen = 0;
     double const walk = timeOf([&] {
       for (auto const& [key, row] : many->rows->attachedRoute()) seen += row.isHostRoute;
     });
-    double const start = timeOf([&] { many->begin(); });
-    auto const task = many->manager()->reconcileTask();
-    task->scheduleTask();
-    double longest = 0;
-    double const pass = timeOf([&] {
-      while (task->taskScheduled()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
-    });
+    auto const turn = [&](char const* what, Neighbors& all, auto change) {
+      ratios.record(String("longest turn / 0.2 s: ") + what, all.longestTurn(change), 0.2);
+    };
+    many->managerDel();
+    turn("a start over 100,000 rows", *many, [&] { many->begin(); });
+    double const pass =
+        timeOf([&] { turn("a pass over them", *many, [&] { many->manager()->reconcileTask()->scheduleTask(); }); });
     ratios.record("a pass over 100,000 rows that all stay / a plain walk", pass, walk);
-    ratios.record("its longest turn / 0.2 s", longest, 0.2);
-    ratios.record("the start over 100,000 rows / 0.2 s", start, 0.2);
+    auto const setting = many->ipStatus->ipIntfStatus(port);
+    turn("their interface wants no host routes", *many, [&] { setting->attachedRoutesIs(false); });
+    turn("it wants them again", *many, [&] { setting->attachedRoutesIs(true); });
+    turn("another VRF shows their route", *many, [&] { many->leaks->routeLeakedToVrfIs({{there, route}, here}); });
+    turn("and no longer", *many, [&] { many->leaks->routeLeakedToVrfDel({there, route}); });
+    manyByFib->longestTurn([&] { manyByFib->leaks->routeLeakedToVrfIs({{there, route}, here}); });
+    turn("the FEC of 100,000 copies changes", *manyByFib, [&] { manyByFib->fecs->fecDirectDel(1); });
+    manyByFib->fecs->fecDirectIs({1, {{{}, port}}});
+    manyByFib->longestTurn([&] { manyByFib->leaks->routeLeakedToVrfDel({there, route}); });
+    many->rows->attachedRouteDelAll();
+    turn("the table has lost all rows", *many, [&] { many->manager()->writeAgain(); });
     if (seen != 100'000 || many->rows->attachedRoute().size() != seen) return 1;
   }
 }

@@ -166,9 +166,10 @@ void Agent::initAttachedRouteSm() {
                     .vrfIdMap = m.vrfIdMap(),
                     .allVrfRouteSummary = m.allVrfRouteSummary(),
                     .vrfPrioritizationConfigAll = m.vrfPrioritizationConfigAll()});
-  reconcileSmIs({agentRunMode(),
-                 {arpAttachedRouteSmIs({v4, neighborsPerPrefix(), vrfFibs()})->reconcileTask(),
-                  arpAttachedRoute6SmIs({v6, neighborsPerPrefix(), vrfFibs()})->reconcileTask()}});
+  reconcileSmIs(
+      {agentRunMode(),
+       {arpAttachedRouteSmIs({v4, neighborsPerPrefix(), vrfFibs(), m.host4InjectConfig()})->reconcileTask(),
+        arpAttachedRoute6SmIs({v6, neighborsPerPrefix(), vrfFibs(), m.host6InjectConfig()})->reconcileTask()}});
 }
 
 void Agent::buildStandby() {

@@ -5,7 +5,7 @@
 // status; one that was raised meanwhile gets the next write. Management and internal interfaces stay out of the file.
 #pragma once
 
-#include "Arp/cache/Passes.h"
+#include "Kovkit/Passes.h"
 #include "Model/ArpFile.h"
 
 namespace ArpLogger {
@@ -29,7 +29,7 @@ class ArpFileLoggerSm : public Arp::ArpFileLogger {
   void handleLoggingComplete() override;
 
   Kovkit::Run snapshot_;
-  Arp::Passes passes_;
+  Kovkit::Passes passes_;
   std::optional<U32> served_;  // the count of the write in progress
 };
 

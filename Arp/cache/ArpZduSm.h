@@ -12,9 +12,9 @@
 // (InputSelector.h). A machine that is made anew takes up the stage in progress: the switch waits for it.
 #pragma once
 
-#include "Arp/cache/Passes.h"
 #include "Arp/view/CommonData.h"
 #include "Interface/PamManager.h"
+#include "Kovkit/Passes.h"
 #include "Model/ArpFile.h"
 #include "Model/Ip.h"
 #include "Stage/Stage.h"
@@ -87,7 +87,7 @@ class ArpZduSm : public Kuv::StateMachine {
   State state_ = State::idle;
   Kuv::Alarm timeout_;
   Kovkit::Run run_;
-  Arp::Passes passes_;
+  Kovkit::Passes passes_;
 };
 
 }  // namespace ArpZdu

@@ -1,5 +1,7 @@
 #include "Arp/hostroute/ArpAttachedRouteSm.h"
 
+#include "Arp/view/RouteLookup.h"
+
 namespace Arp {
 using Quarm::Found;
 
@@ -16,6 +18,7 @@ template <class Family> void AttachedRouteSmOf<Family>::handleFib(VrfId vrfId) {
   watched_[vrfId] = {trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); }),
                      fecs->fecDirectChanged().watch([this, vrfId](FecId const& fecId) { handleFec(vrfId, fecId); }),
                      {}};
+  this->handleRoutesKnown(vrfId);
 }
 
 // ---- where neighbours stand
@@ -44,9 +47,9 @@ template <class Family> void AttachedRouteSmOf<Family>::eachNeighbor(VrfId vrfId
 }
 
 // It may stand above its longest match, which need not be valid, and for a moment below a route that has gone.
-template <class Family>
-IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) const {
-  auto const filed = this->filing()->prefixOf({vrfId, addr, intfId});
+template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(Key const& key) const {
+  auto const& [vrfId, addr, intfId] = key;
+  auto const filed = this->filing()->attRouteToPrefix(key);
   if (neighborHas(vrfId, filed, addr, intfId)) return filed;
   auto const trie = in.vrfFibs->template of<P>(vrfId).trie;
   if (!trie) return Ipv4::noRoute();
@@ -69,19 +72,23 @@ template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfI
   return prefix;
 }
 
-template <class Family>
-Found AttachedRouteSmOf<Family>::routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
-  auto const fib = in.vrfFibs->template of<P>(vrfId);
-  if (!fib.trie) return Found::no;
-  typename RoutesOf<P>::Route route;
-  auto const found = fib.routeStatus->routeFind(Family::own(prefix), route);
+// The first via that speaks of the neighbour decides. A FEC that is not there may still come.
+template <class Family> Found AttachedRouteSmOf<Family>::leadsTo(Key const& key, IpGenPrefix const& prefix) const {
+  auto const fib = in.vrfFibs->template of<P>(key.vrfId);
+  RouteInfoOf<P> info;
+  info.prefix = prefix;
+  auto const found = fib.routeStatus->routeFind(Family::own(prefix), info.route);
   if (found != Found::yes) return found;
-  watched_[vrfId].asked[route.fecId].insert(prefix);
+  watched_[key.vrfId].asked[info.route.fecId].insert(prefix);
   Quarm::FibGen::Fec fec;
-  if (fib.forwardingStatus->fecDirectFind(route.fecId, fec) != Found::yes)
-    return Found::unreadable;  // it may still come
-  bool const leads = std::any_of(fec.via.begin(), fec.via.end(), [&](auto const& via) { return via.intfId == intfId; });
-  return leads ? Found::yes : Found::no;
+  if (fib.forwardingStatus->fecDirectFind(info.route.fecId, fec) != Found::yes) return Found::unreadable;
+  IntfIp const neighbor{key.intfId, key.addr, EntryType::dynamicArp};
+  for (auto const& via : makeArpFec(fec).vias) {
+    if (isArpEntryRequired(neighbor, info, via.intfId, via.hop, prefix.isHost(), in.hostInjectConfig))
+      return Found::yes;
+    if (via.intfId == key.intfId) break;
+  }
+  return Found::no;
 }
 
 template <class Family> void AttachedRouteSmOf<Family>::handleRoute(VrfId vrfId, P const& changed) {

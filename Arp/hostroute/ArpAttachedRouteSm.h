@@ -8,11 +8,13 @@
 #include "Arp/hostroute/AttachedRouteManager.h"
 #include "Arp/view/AddrSet.h"
 #include "Arp/view/VrfFib.h"
+#include "Model/Virtual.h"
 
 namespace Arp {
 
 template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<Family> {
   using Base = AttachedRouteManagerOf<Family>;
+  using Key = typename Base::Key;
   using P = typename Family::OwnPrefix;
   using FecId = Quarm::Fib::FecId;
 
@@ -21,18 +23,21 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
     typename Base::Inputs manager;
     Ptr<AllVrfsAddrSet const> neighborsPerPrefix;
     Ptr<AllVrfFibs const> vrfFibs;
+    Ptr<HostInject::HostInjectConfig const> hostInjectConfig;
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit AttachedRouteSmOf(Inputs inputs);
   bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const override;
-  Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const override;
 
  private:
   Ptr<AddrSet const> neighborsBelow(VrfId vrfId, IpGenPrefix const& prefix) const;
-  IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const override;  // of the valid routes
-  IpGenPrefix neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) const override;
+  IpGenPrefix neighborPrefix(Key const& key) const override;
   void eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
                     typename Base::UseNeighbor const& use) const override;
+
+  bool hasRoutes(VrfId vrfId) const override { return in.vrfFibs->vrfFibHas(vrfId); }
+  IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const override;  // of the valid routes
+  Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const override;
   void handleFib(VrfId vrfId);
   void handleRoute(VrfId vrfId, P const& changed);
   void handleFec(VrfId vrfId, FecId const& fecId);

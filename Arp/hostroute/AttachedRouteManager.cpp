@@ -9,6 +9,7 @@ AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, A
   leaksIs({common.connRouteLeakStatus, af});  // hears of each leak before this machine
   reviewRltvTaskIs({common.scheduler, 3, "AttachedRouteLeakedToVrf"});
   reconcileTaskIs({common.scheduler, 3, "AttachedRouteReconcile"});
+  refreshTaskIs({common.scheduler, 3, "AttachedRouteInterfaces"});
   auto const& added = common.attachedHostAddDispatcher;
   auto const& removed = common.attachedHostDelDispatcher;
   watch(added, &DispatchAttachedHost::dispatchChanged, [this, &added] { handleAttachedRouteAdd(added->attHost); });
@@ -19,23 +20,26 @@ AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, A
   watch(this, &AttachedRouteManagerBase::vrfTrieSetChanged, &AttachedRouteManagerBase::handleVrfTrie);
   watch(reviewRltvTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::handleRltv);
   watch(reconcileTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::reconcileAttachedRoutes);
+  watch(refreshTask(), &Kovkit::Task::taskRun, &AttachedRouteManagerBase::refreshAttachedRoutes);
   watch(common.shmemEm, &KuvSharedMem::EntityManager::writeAgain, &AttachedRouteManagerBase::writeAgain);
   watch(this, &AttachedRouteManagerBase::reviewForceYieldInTestChanged, [this] {
-    for (auto const& task : {reviewRltvTask(), reconcileTask()}) task->taskForceYieldInTestIs(reviewForceYieldInTest());
+    for (auto const& task : {reviewRltvTask(), reconcileTask(), refreshTask()})
+      task->taskForceYieldInTestIs(reviewForceYieldInTest());
   });
 }
 
-// ---- a neighbour's own route. It is not to be used where the VRF has a host route to that address itself.
+// ---- a neighbour's own route
 
 void AttachedRouteManagerBase::handleAttachedRouteAdd(AttachedHost const& host) {
   auto const& [vrfId, prefix, addr, intfId] = host;
-  bool const flag = isHostRoute(prefix, intfId) && !longestMatch(vrfId, addr).isHost();
+  Key const key{vrfId, addr, intfId};
+  bool const flag = isHostRoute(key, prefix);
   TRACE(8, "for ip {} on {} using prefix {} vrfId {} isHostRoute {}", addr, intfId, prefix, vrfId, flag);
   REQUIRE(vrfId != VrfId(), "vrfId is the null id for ip {} on {}", addr, intfId);
   REQUIRE(intfId != IntfId(), "attHost cannot be learned on empty intfId");
   if (prefix.isNullPrefix()) return maybeUpdateAttachedRouteNoFib(addr, intfId, vrfId, true);
-  maybeAddAttachedRoute(prefix, {{vrfId, addr, intfId}, vrfId, flag});
-  maybeLeakFromEntry(vrfId, addr, intfId);
+  maybeAddAttachedRoute(prefix, {key, vrfId, flag});
+  maybeLeakFromEntry(key);
 }
 
 // Nothing is asked but what stands here: when a VRF goes, its neighbours' events may come before or after all that it
@@ -45,7 +49,7 @@ void AttachedRouteManagerBase::handleAttachedRouteDel(AttachedHost const& host) 
   TRACE(8, "for neighbor vrfId {} ip {} on {} using prefix {}", vrfId, addr, intfId, prefix);
   if (prefix.isNullPrefix()) return maybeUpdateAttachedRouteNoFib(addr, intfId, vrfId, false);
   Key const key{vrfId, addr, intfId};
-  auto const filed = filing()->prefixOf(key);  // nothing when no pass has come by since the last agent
+  auto const filed = filing()->attRouteToPrefix(key);  // nothing when no pass has come by since the last agent
   if (filed != prefix && filed != IpGenPrefix())
     return TRACE(6, "skip delete as the attached route is covered by another prefix {}", filed);
   ownRouteDel(key);
@@ -60,7 +64,7 @@ void AttachedRouteManagerBase::maybeUpdateAttachedRouteNoFib(IpGenAddr const& ad
   Key const key{vrfId, addr, intfId};
   if (!isAdd) return ownRouteDel(key);
   if (rows().get(key).sourceVrfId != vrfId) filing()->routeDel(key);  // a copy's
-  write({key, vrfId, true});
+  addOrUpdateAttachedRoute({key, vrfId, true});
 }
 
 void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
@@ -72,17 +76,27 @@ void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
   } else {
     processAttachedRouteDel(key);
   }
-  maybeLeakFromEntry(key.vrfId, key.addr, key.intfId);
+  maybeLeakFromEntry(key);
 }
 
 // ---- any route
 
+// A copy never becomes the neighbour's own route here: when a VRF goes, its neighbours may still stand in their sets.
+void AttachedRouteManagerBase::updateAttachedRoute(Key const& key) {
+  auto const& [vrfId, addr, intfId] = key;
+  auto const prefix = filing()->attRouteToPrefix(key);
+  Route standing;
+  bool const isCopy = rows().find(key, standing) == Found::yes && standing.sourceVrfId != vrfId;
+  if (isCopy || !neighborHas(vrfId, prefix, addr, intfId)) return processLeakedEntryAdd(key);
+  handleAttachedRouteAdd({vrfId, prefix, addr, intfId});
+}
+
 void AttachedRouteManagerBase::maybeAddAttachedRoute(IpGenPrefix const& prefix, Route const& route) {
-  write(route);
+  addOrUpdateAttachedRoute(route);
   filing()->routeIs(route.key, prefix);
 }
 
-void AttachedRouteManagerBase::write(Route const& route) {
+void AttachedRouteManagerBase::addOrUpdateAttachedRoute(Route const& route) {
   auto const& [vrfId, addr, intfId] = route.key;
   bool const duplicateAdd = rows().get(route.key) == route;
   TRACE(6, "add attachedRoute vrfId {} ip {} on {} from vrfId {} duplicateAdd is {} isHostRoute is {}", vrfId, addr,
@@ -121,31 +135,43 @@ void AttachedRouteManagerBase::eachNeighbor(VrfId vrfId, IpGenPrefix const& pref
 
 // ---- what interfaces say
 
-bool AttachedRouteManagerBase::isHostRoute(IpGenPrefix const& prefix, IntfId intfId) const {
-  return !prefix.isHost() && getAttachedRoutesFlag(intfId);
+bool AttachedRouteManagerBase::isHostRoute(Key const& key, IpGenPrefix const& prefix) const {
+  if (prefix.isHost() || !getAttachedRoutesFlag(key.intfId)) return false;
+  return !hasRoutes(key.vrfId) || longestMatch(key.vrfId, key.addr) == prefix;
+}
+
+void AttachedRouteManagerBase::refreshLater(IntfId intfId) {
+  changedIntfs_.insert(intfId);
+  refreshTask()->scheduleTask();
+}
+
+void AttachedRouteManagerBase::refreshAttachedRoutes() {
+  if (refreshed_.empty()) {
+    refreshed_.add(rows().walk(), [this, intfs = std::exchange(changedIntfs_, {})](auto const& row) {
+      if (intfs.contains(row.first.intfId)) refresh(row.second);
+    });
+  }
+  if (refreshed_.slice(*refreshTask()) && !changedIntfs_.empty()) refreshTask()->scheduleTask();
 }
 
 void AttachedRouteManagerBase::refresh(Route const& route) {
-  auto const prefix = filing()->prefixOf(route.key);
-  if (prefix != IpGenPrefix() && route.sourceVrfId != route.key.vrfId) return processLeakedEntryAdd(route.key);
-  auto const& [vrfId, addr, intfId] = route.key;
-  write({route.key, route.sourceVrfId, isHostRoute(prefix, intfId) && !longestMatch(vrfId, addr).isHost()});
+  auto const& [key, source, flag] = route;
+  if (source != key.vrfId) return processLeakedEntryAdd(key);
+  auto const filed = filing()->attRouteToPrefix(key);  // not the last agent's, nor those that need no route
+  addOrUpdateAttachedRoute({key, source, isHostRoute(key, filed == IpGenPrefix() ? neighborPrefix(key) : filed)});
 }
 
 template <class Family> AttachedRouteManagerOf<Family>::AttachedRouteManagerOf(Inputs inputs)
     : AttachedRouteManagerBase(inputs.common, Family::af), in(std::move(inputs)) {
-  auto const& intfs = Family::intfs(*in.ipStatus);
-  for (auto const& [key, route] : rows().walk()) {
-    if (intfs.has(key.intfId)) refresh(route);
-  }
   watch(in.ipStatus, Family::allIntfsChanged, [this](IntfId intfId, Ptr<IntfStatus> const& old) {
     unwatch(old);
     follow(intfId);
     handleIpIntfAttachedRoutes(intfId);
   });
-  for (auto const& [intfId, status] : intfs.walkConst()) {
+  for (auto const& [intfId, status] : Family::intfs(*in.ipStatus).walkConst()) {
     follow(intfId);
     if (!status->attachedRoutes()) wasOff_.insert(intfId);
+    refreshLater(intfId);
   }
 }
 
@@ -160,9 +186,7 @@ template <class Family> void AttachedRouteManagerOf<Family>::handleIpIntfAttache
   TRACE(8, "reconcile attachedRoutes on intfId {} isIntfAdd {} attachedRouteFlag {}", intfId, isIntfAdd, flag);
   if (!isIntfAdd || (flag && wasOff_.erase(intfId) == 0)) return;
   if (!flag) wasOff_.insert(intfId);
-  for (auto const& [key, route] : rows().walk()) {
-    if (key.intfId == intfId) refresh(route);
-  }
+  refreshLater(intfId);
 }
 
 template <class Family> bool AttachedRouteManagerOf<Family>::getAttachedRoutesFlag(IntfId intfId) const {

@@ -5,14 +5,15 @@
 // names the neighbour's VRF as its source. The concerns have a file each:
 //
 //   AttachedRouteManager.cpp   neighbours come and go; an interface wants host routes or not
-//   LeakedRoutes.cpp           which copy is to stand, and what makes one be looked at again
+//   LeakedRoutes.cpp           which copy is to stand, and what makes a route be looked at again
 //   RouteReconcile.cpp         after a restart, what the last agent left is taken over or removed
 //
 // Where neighbours stand and routes lead, the manager asks the VRFs' connected routes, or all their routes
 // (ArpAttachedRouteSm.h).
 //
-// A row's flag says that the host route is to be used as such: the interface asks for it, and the connected route is
-// not itself a host route. The rows stay when the manager ends: the neighbours live on.
+// A row's flag says that the host route is to be used as such: the interface asks for it, and the VRF has no other
+// route to that address than the one below which the neighbour stands, which is not itself a host route. The rows stay
+// when the manager ends: the neighbours live on.
 #pragma once
 
 #include <functional>
@@ -23,7 +24,7 @@
 #include "Arp/liveness/ArpReviewed.h"
 #include "Arp/manager/Family.h"
 #include "Arp/view/PrefixAddrSet.h"
-#include "Kovkit/Task.h"
+#include "Kovkit/Passes.h"
 #include "Quarm/SharedMem.h"
 
 namespace Arp {
@@ -47,16 +48,19 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   AttachedRouteManagerBase(AttachedRouteInputs inputs, AddressFamily af);
   AddressFamily managerAf() const { return af_; }
   virtual bool getAttachedRoutesFlag(IntfId intfId) const = 0;  // the interface's setting
-  virtual Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const = 0;
 
   // ---- AttachedRouteManager.cpp
   void handleAttachedRouteAdd(AttachedHost const& host);
   void handleAttachedRouteDel(AttachedHost const& host);
+  void updateAttachedRoute(Key const& key);  // as a neighbour's own or as a copy, whichever it is
+  void refreshAttachedRoutes();              // where an interface wants it otherwise now, or the row is lost
+  KUV_CHILD(Kovkit::Task, refreshTask)
   // Whether the VRF has the neighbour below the prefix.
   virtual bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const;
 
   // ---- LeakedRoutes.cpp
   void processLeakedEntryAdd(Key const& key);  // the one decision: writes the copy, or takes it out
+  void processLeakedEntryDel(Key const& key);  // not the VRF's own route
   void reviewVrfPrefix(VrfId vrfId, IpGenPrefix const& lookupPrefix, IpGenPrefix const& containPrefix);
   KUV_MAP(VrfId, Ptr<Routing::TrieGen const>, vrfTrieSet)  // of the VRFs' connected routes
   KOVKIT_BACKLOG(AttachedRouteReviewKey, reviewRltv)
@@ -75,24 +79,30 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
  protected:
   AttachedRouteInputs const common;
   Quarm::QuarmMap<Route>& rows() const { return common.attachRouteStatus->attachedRoute_; }
-  void refresh(Route const& route);  // its interface's setting may be another one
+  void refreshLater(IntfId intfId);
+
+  // ---- What a VRF's routes say. Without them nothing can be told of it.
+  virtual bool hasRoutes(VrfId vrfId) const { return vrfTrieSetHas(vrfId); }
+  void handleRoutesKnown(VrfId vrfId);
   virtual IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
-  // Below which the neighbour stands, if the VRF has it.
-  virtual IpGenPrefix neighborPrefix(VrfId vrfId, IpGenAddr const& addr, IntfId) const {
-    return longestMatch(vrfId, addr);
-  }
+  // Whether the VRF's own route of the prefix leads to the neighbour.
+  virtual Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const = 0;
+
+  // ---- Where neighbours stand
+  virtual IpGenPrefix neighborPrefix(Key const& key) const { return longestMatch(key.vrfId, key.addr); }
   // Those below the prefix whose addresses `within` contains.
   using UseNeighbor = std::function<void(IpGenAddr const&, IntfId)>;
   virtual void eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
                             UseNeighbor const& use) const;
 
  private:
+  void maybeUpdateAttachedRouteNoFib(IpGenAddr const& addr, IntfId intfId, VrfId vrfId, bool isAdd);
+  void ownRouteDel(Key const& key);
   void maybeAddAttachedRoute(IpGenPrefix const& prefix, Route const& route);
   void processAttachedRouteDel(Key const& key);
-  void ownRouteDel(Key const& key);
-  void maybeUpdateAttachedRouteNoFib(IpGenAddr const& addr, IntfId intfId, VrfId vrfId, bool isAdd);
-  void write(Route const& route);
-  bool isHostRoute(IpGenPrefix const& prefix, IntfId intfId) const;
+  void addOrUpdateAttachedRoute(Route const& route);
+  bool isHostRoute(Key const& key, IpGenPrefix const& prefix) const;
+  void refresh(Route const& route);
 
   struct Leaked {
     IpGenPrefix prefix;
@@ -100,10 +110,11 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   };
   Kuv::Optional<Leaked> leakedRoute(Key const& key, Route const& standing) const;
   Quarm::Found mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key) const;
-  void maybeLeakFromEntry(VrfId vrfId, IpGenAddr const& addr, IntfId intfId);
+  void maybeLeakFromEntry(Key const& key);
   void handleConnRouteLeak(Routing::DestVrfPrefix const& key);
   void handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen const> const& old);
   void handleTrie(VrfId vrfId, IpGenPrefix const& changed);
+  void review(Key const& key, IpGenPrefix const& prefix, VrfId source);
   void handleRltv();
 
   void reconcile(Route const& route);
@@ -111,8 +122,9 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   std::set<VrfId> reviewedVrfs() const;
 
   AddressFamily const af_;
-  Kuv::Optional<Key> kovkitBookmark_;  // where the pass goes on
-  std::set<VrfId> judged_;             // whose rows the pass passes over none of
+  Kovkit::Passes refreshed_, reconciled_;
+  std::set<IntfId> changedIntfs_;  // since the last pass over their rows began
+  std::set<VrfId> judged_;         // whose rows the reconciliation passes over none of
 };
 
 // The manager of one family: its interfaces' settings, and the VRFs' tables of connected routes.
@@ -125,11 +137,14 @@ template <class Family> class AttachedRouteManagerOf : public AttachedRouteManag
   } const in;
   explicit AttachedRouteManagerOf(Inputs inputs);
   bool getAttachedRoutesFlag(IntfId intfId) const override;
-  Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const override;
+  Quarm::Found routeIntfHas(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const;
   KUV_MAP(VrfId, Ptr<typename Family::Routes const>, routeStatusPerVrf)
 
  private:
   using IntfStatus = typename Family::IntfStatus;
+  Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const override {
+    return routeIntfHas(key.vrfId, prefix, key.intfId);
+  }
   void follow(IntfId intfId);
   void handleIpIntfAttachedRoutes(IntfId intfId);
   std::set<IntfId> wasOff_;  // interfaces of which rows may say so

@@ -21,27 +21,24 @@ void AttachedRouteManagerBase::processLeakedEntryAdd(Key const& key) {
   TRACE(8, "dstVrfId {} addr {} intfId {}", vrfId, addr, intfId);
   Route standing;
   if (rows().find(key, standing) == Found::unreadable) return;
-  if (standing.sourceVrfId == vrfId || neighborHas(vrfId, neighborPrefix(vrfId, addr, intfId), addr, intfId))
+  if (standing.sourceVrfId == vrfId || neighborHas(vrfId, neighborPrefix(key), addr, intfId))
     return TRACE(8, "Skipping as the neighbor is in the dstVrfId {}", vrfId);
-  if (auto const leaked = leakedRoute(key, standing)) {
-    maybeAddAttachedRoute(leaked->prefix, leaked->route);
-  } else {
-    processAttachedRouteDel(key);
-  }
+  auto const leaked = leakedRoute(key, standing);
+  leaked ? maybeAddAttachedRoute(leaked->prefix, leaked->route) : processLeakedEntryDel(key);
+}
+
+void AttachedRouteManagerBase::processLeakedEntryDel(Key const& key) {
+  if (rows().get(key).sourceVrfId != key.vrfId) processAttachedRouteDel(key);
 }
 
 // The copy that is to stand there. What nobody can tell yet leaves the one that stands.
 Kuv::Optional<AttachedRouteManagerBase::Leaked> AttachedRouteManagerBase::leakedRoute(Key const& key,
                                                                                       Route const& standing) const {
-  auto const& [vrfId, addr, intfId] = key;
-  for (auto const& prefix : leaks()->into(vrfId, addr)) {
+  for (auto const& prefix : leaks()->into(key.vrfId, key.addr)) {
     Routing::RouteLeakedToVrf leak;
-    auto const read = common.connRouteLeakStatus->routeLeakedToVrfFind({vrfId, prefix}, leak);
+    auto const read = common.connRouteLeakStatus->routeLeakedToVrfFind({key.vrfId, prefix}, leak);
     auto const found = read == Found::yes ? mayLeak(leak, key) : read;
-    if (found == Found::yes) {
-      bool const flag = longestMatch(vrfId, addr) == prefix && isHostRoute(prefix, intfId);
-      return Leaked{prefix, {key, leak.sourceVrfId, flag}};
-    }
+    if (found == Found::yes) return Leaked{prefix, {key, leak.sourceVrfId, isHostRoute(key, prefix)}};
     bool const isItsCopy =
         standing.key == key && (read == Found::unreadable || standing.sourceVrfId == leak.sourceVrfId);
     if (found == Found::unreadable && isItsCopy) return Leaked{prefix, standing};
@@ -58,18 +55,19 @@ Found AttachedRouteManagerBase::mayLeak(Routing::RouteLeakedToVrf const& leak, K
   if (found == Found::unreadable) return found;
   if (original.sourceVrfId != source) return Found::no;
   if (!neighborHas(source, prefix, addr, intfId)) return isReviewed(source) ? Found::no : Found::unreadable;
-  if (!vrfTrieSetHas(vrfId)) {
+  if (!hasRoutes(vrfId)) {
     TRACE(8, "Skipping as the trie is not in dstVrfId {}", vrfId);
     return Found::unreadable;
   }
-  return longestMatch(vrfId, addr) == prefix ? routeIntfHas(vrfId, prefix, intfId) : Found::yes;
+  return longestMatch(vrfId, addr) == prefix ? leadsTo(key, prefix) : Found::yes;
 }
 
 // ---- what may change it
 
 // The neighbour's own route has come, moved below another prefix, or gone.
-void AttachedRouteManagerBase::maybeLeakFromEntry(VrfId vrfId, IpGenAddr const& addr, IntfId intfId) {
-  for (auto const destination : leaks()->destinations(vrfId, addr)) processLeakedEntryAdd({destination, addr, intfId});
+void AttachedRouteManagerBase::maybeLeakFromEntry(Key const& key) {
+  for (auto const vrfId : leaks()->destinations(key.vrfId, key.addr))
+    processLeakedEntryAdd({vrfId, key.addr, key.intfId});
 }
 
 void AttachedRouteManagerBase::handleConnRouteLeak(Routing::DestVrfPrefix const& key) {
@@ -80,11 +78,15 @@ void AttachedRouteManagerBase::handleConnRouteLeak(Routing::DestVrfPrefix const&
 
 void AttachedRouteManagerBase::handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen const> const& old) {
   unwatch(old);
-  judged_.erase(vrfId);
   auto const trie = vrfTrieSet(vrfId);
-  if (!trie) return;
+  if (!trie) return void(judged_.erase(vrfId));
   watch(trie, &Routing::TrieGen::changedRouteChanged,
         [this, vrfId](IpGenPrefix const& changed) { handleTrie(vrfId, changed); });
+  handleRoutesKnown(vrfId);
+}
+
+void AttachedRouteManagerBase::handleRoutesKnown(VrfId vrfId) {
+  judged_.erase(vrfId);
   for (auto const& prefix : leaks()->into(vrfId)) reviewVrfPrefix(vrfId, prefix, prefix);
   if (isReviewed(vrfId)) reconcileTask()->scheduleTask();  // this manager is newer than the VRF
 }
@@ -103,20 +105,21 @@ void AttachedRouteManagerBase::handleTrie(VrfId vrfId, IpGenPrefix const& change
 // The copies that stand, and those that may be missing.
 void AttachedRouteManagerBase::reviewVrfPrefix(VrfId vrfId, IpGenPrefix const& lookupPrefix,
                                                IpGenPrefix const& containPrefix) {
-  auto const add = [&](IpGenAddr const& addr, IntfId intfId, VrfId source) {
-    if (!reviewRltvIs({{vrfId, lookupPrefix}, {intfId, addr, EntryType::dynamicArp}, source})) return;
-    TRACE(8, "adding vrfId {} {} {}", vrfId, addr, intfId);
-    reviewsCountInc();
-  };
   for (auto const& key : filing()->routes(vrfId, lookupPrefix, containPrefix)) {
     auto const source = rows().get(key).sourceVrfId;
-    if (source != vrfId) add(key.addr, key.intfId, source);
+    if (source != vrfId) review(key, lookupPrefix, source);
   }
   auto const source = common.connRouteLeakStatus->routeLeakedToVrf({vrfId, lookupPrefix}).sourceVrfId;
-  eachNeighbor(source, lookupPrefix, containPrefix,
-               [&](IpGenAddr const& addr, IntfId intfId) { add(addr, intfId, source); });
-  if (reviewRltvSize() == 0) return;
-  TRACE(6, "schedule task to review");
+  eachNeighbor(source, lookupPrefix, containPrefix, [&](IpGenAddr const& addr, IntfId intfId) {
+    review({vrfId, addr, intfId}, lookupPrefix, source);
+  });
+}
+
+void AttachedRouteManagerBase::review(Key const& key, IpGenPrefix const& prefix, VrfId source) {
+  auto const& [vrfId, addr, intfId] = key;
+  if (!reviewRltvIs({{vrfId, prefix}, {intfId, addr, EntryType::dynamicArp}, source})) return;
+  TRACE(8, "adding vrfId {} {} {}", vrfId, addr, intfId);
+  reviewsCountInc();
   reviewRltvTask()->scheduleTask();
 }
 
@@ -124,7 +127,7 @@ void AttachedRouteManagerBase::handleRltv() {
   TRACE(6, "start backlog processing with {} reviewRltvs in the backlog", reviewRltvSize());
   auto const progress = reviewRltvDrain(reviewRltvTask(), [this](AttachedRouteReviewKey const& review) {
     auto const& [destination, neighbor, source] = review;
-    processLeakedEntryAdd({destination.vrfId, neighbor.ipAddr, neighbor.intfId});
+    updateAttachedRoute({destination.vrfId, neighbor.ipAddr, neighbor.intfId});
   });
   TRACE(6, "{}", progress);
 }

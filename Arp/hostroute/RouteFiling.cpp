@@ -9,7 +9,7 @@ std::size_t RouteFiling::Hash::operator()(Key const& key) const {
 }
 
 void RouteFiling::routeIs(Key const& key, IpGenPrefix const& prefix) {
-  if (prefixOf(key) == prefix) return;
+  if (attRouteToPrefix(key) == prefix) return;
   routeDel(key);
   attRoutesPerPrefixIs(prefix)->attachedRouteIs(key);
   attRouteToPrefix_.emplace(key, prefix);
@@ -24,7 +24,7 @@ void RouteFiling::routeDel(Key const& key) {
   attRouteToPrefix_.erase(filed);
 }
 
-Kovnet::IpGenPrefix RouteFiling::prefixOf(Key const& key) const {
+Kovnet::IpGenPrefix RouteFiling::attRouteToPrefix(Key const& key) const {
   auto const filed = attRouteToPrefix_.find(key);
   return filed == attRouteToPrefix_.end() ? IpGenPrefix() : filed->second;
 }

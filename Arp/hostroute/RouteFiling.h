@@ -23,13 +23,12 @@ class RouteFiling : public Kuv::Entity {
 
   void routeIs(Key const& key, IpGenPrefix const& prefix);  // also from below another prefix
   void routeDel(Key const& key);
-  IpGenPrefix prefixOf(Key const& key) const;  // the default value: not filed
+  IpGenPrefix attRouteToPrefix(Key const& key) const;  // the default value: not filed
   // A VRF's routes below the prefix whose addresses `within` contains.
   std::vector<Key> routes(Vrf::VrfIdMap::VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within) const;
-  std::vector<std::pair<Key, IpGenPrefix>> all() const { return {attRouteToPrefix_.begin(), attRouteToPrefix_.end()}; }
+  KUV_CHILDREN(IpGenPrefix, AttachedRoutesPerPrefix, attRoutesPerPrefix)
 
  private:
-  KUV_CHILDREN(IpGenPrefix, AttachedRoutesPerPrefix, attRoutesPerPrefix)
   struct Hash {
     std::size_t operator()(Key const& key) const;
   };

@@ -15,35 +15,23 @@ namespace Arp {
 using Quarm::Found;
 
 void AttachedRouteManagerBase::reconcileAttachedRoutes() {
-  auto const task = reconcileTask();
-  if (!task->taskCurrentlyRunning()) return;
+  if (!reconcileTask()->taskCurrentlyRunning()) return;
   TRACE(8, "managerAf {} reconciling attached routes", af_);
-  auto const bookmark = std::exchange(kovkitBookmark_, {});
-  if (!bookmark) judged_ = reviewedVrfs();
-  U64 done = 0;
-  for (auto const& [key, route] : bookmark ? rows().walk().from(*bookmark) : rows().walk()) {
-    if (done && task->taskShouldYield()) {
-      TRACE(6, "yielding at key [{}][{}][{}]", key.vrfId, key.addr, key.intfId);
-      kovkitBookmark_ = key;
-      task->scheduleTask();
-      break;
-    }
-    reconcile(route);
-    ++done;
+  if (reconciled_.empty()) {
+    judged_ = reviewedVrfs();
+    reconciled_.add(rows().walk(), [this](auto const& row) { reconcile(row.second); });
   }
-  task->taskWorkCountInc(done);
-  if (kovkitBookmark_) return;
+  if (!reconciled_.slice(*reconcileTask())) return;
   TRACE(6, "reconciliation done");
-  if (!std::ranges::includes(judged_, reviewedVrfs())) task->scheduleTask();
+  if (!std::ranges::includes(judged_, reviewedVrfs())) reconcileTask()->scheduleTask();
 }
 
 void AttachedRouteManagerBase::reconcile(Route const& route) {
   auto const& [vrfId, addr, intfId] = route.key;
   if (Kovnet::MgmtIntfId::isMgmtIntfId(intfId) || addr.isV6LinkLocal()) return;
-  auto const source = route.sourceVrfId;
-  if (!isReviewed(source)) judged_.erase(source);
-  if (source != vrfId) return processLeakedEntryAdd(route.key);
-  auto const prefix = neighborPrefix(vrfId, addr, intfId);
+  if (!isReviewed(route.sourceVrfId)) judged_.erase(route.sourceVrfId);
+  if (route.sourceVrfId != vrfId) return processLeakedEntryAdd(route.key);
+  auto const prefix = neighborPrefix(route.key);
   if (neighborHas(vrfId, prefix, addr, intfId)) return handleAttachedRouteAdd({vrfId, prefix, addr, intfId});
   Vrf::VrfIdMap::VrfEntry vrf;
   if (!isReviewed(vrfId) && common.vrfIdMap->vrfFind(vrfId, vrf) != Found::no) return;
@@ -60,18 +48,18 @@ std::set<VrfId> AttachedRouteManagerBase::reviewedVrfs() const {
 }
 
 void AttachedRouteManagerBase::writeAgain() {
-  for (auto const& [key, prefix] : filing()->all()) {
-    if (rows().has(key)) continue;
-    auto const& [vrfId, addr, intfId] = key;
-    neighborHas(vrfId, prefix, addr, intfId) ? handleAttachedRouteAdd({vrfId, prefix, addr, intfId})
-                                             : processLeakedEntryAdd(key);
+  for (auto const& [prefix, below] : filing()->attRoutesPerPrefix()) {
+    refreshed_.add(below->attachedRoute(), [this](Key const& key) {
+      if (!rows().has(key)) updateAttachedRoute(key);
+    });
   }
+  refreshTask()->scheduleTask();
 }
 
-// The neighbours of a VRF without a trie cannot be found, whatever is known of them.
+// The neighbours of a VRF without routes cannot be found, whatever is known of them.
 bool AttachedRouteManagerBase::isReviewed(VrfId vrfId) const {
   auto const vrf = common.arpReviewedStatus->vrf(vrfId);
-  return vrf && vrfTrieSetHas(vrfId) && (af_ == Kovnet::ipv4() ? vrf->v4Reviewed() : vrf->v6Reviewed());
+  return vrf && hasRoutes(vrfId) && (af_ == Kovnet::ipv4() ? vrf->v4Reviewed() : vrf->v6Reviewed());
 }
 
 IpGenPrefix AttachedRouteManagerBase::longestMatch(VrfId vrfId, IpGenAddr const& addr) const {

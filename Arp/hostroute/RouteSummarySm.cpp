@@ -6,55 +6,70 @@ using Routing::General::VrfRoutePrioStatus, Routing::General::VrfRoutePrioStatus
 
 RouteSummarySm::RouteSummarySm(Inputs inputs) : in(std::move(inputs)) {
   watch(summaryTaskIs({in.scheduler, 3, "AttachedRouteSummary"}), &Kovkit::Task::taskRun,
-        [this] { changedVrfDrain(summaryTask(), [this](VrfId vrfId) { write(vrfId); }); });
-  for (auto const& rows : {in.attachRouteStatus, in.attachRoute6Status}) {
-    watch(rows, &Routing::AttachedRouteStatus::attachedRouteChanged,
-          [this, rows = rows.get()](Routing::AttachedRouteKey const& key) { handleRoute(*rows, key); });
-    for (auto const& [key, route] : rows->attachedRoute()) handleRoute(*rows, key);
-  }
+        &RouteSummarySm::handleTaskRun);
+  follow(in.attachRouteStatus);
+  follow(in.attachRoute6Status);
   auto const priorities = vrfRoutePrioStatusAllIs();
   watch(priorities, &VrfRoutePrioStatusAll::vrfRoutePrioStatusChanged,
         [this](VrfId const& vrfId, Ptr<VrfRoutePrioStatus> const& old) {
           unwatch(old);
           watch(vrfRoutePrioStatusAll()->vrfRoutePrioStatus(vrfId), &VrfRoutePrioStatus::priorityChanged,
-                [this, vrfId] { handleVrf(vrfId); });
-          handleVrf(vrfId);
+                [this, vrfId] { handleVrfChange(vrfId); });
+          handleVrfChange(vrfId);
         });
   vrfRoutePrioStatusSmIs({in.vrfPrioritizationConfigAll, in.vrfIdMap, priorities});
-  watch(in.vrfIdMap, &Vrf::VrfIdMap::Status::vrfChanged, &RouteSummarySm::handleVrf);
-  for (auto const& [vrfId, vrf] : in.vrfIdMap->vrf()) handleVrf(vrfId);
-  for (auto const& [vrfId, summary] : in.allVrfRouteSummary->vrfRouteSummary()) handleVrf(vrfId);
+  watch(in.vrfIdMap, &Vrf::VrfIdMap::Status::vrfChanged, &RouteSummarySm::handleVrfChange);
+  for (auto const& [vrfId, vrf] : in.vrfIdMap->vrf()) handleVrfChange(vrfId);
+  for (auto const& [vrfId, summary] : in.allVrfRouteSummary->vrfRouteSummary()) handleVrfChange(vrfId);
 }
 
-void RouteSummarySm::handleRoute(Routing::AttachedRouteStatus const& rows, Routing::AttachedRouteKey const& key) {
-  Routing::AttachedRoute route;
-  auto const found = rows.attachedRouteFind(key, route);
-  if (found == Found::unreadable) return;
-  bool const counts = found == Found::yes && route.isHostRoute && !Kovnet::MgmtIntfId::isMgmtIntfId(key.intfId);
-  if (counts ? !counted_.insert(key).second : !counted_.erase(key)) return;
-  auto& all = counts_[key.vrfId];
-  (key.addr.isV4() ? all.v4 : all.v6) += counts ? 1 : -1;
-  handleVrf(key.vrfId);
+// ---- which rows count
+
+void RouteSummarySm::follow(Ptr<Routing::AttachedRouteStatus const> const& rows) {
+  watch(rows, &Routing::AttachedRouteStatus::attachedRouteChanged, [this, rows = rows.get()](Key const& key) {
+    Route route{key, {}, {}};
+    auto const found = rows->attachedRouteFind(key, route);
+    if (found != Found::unreadable) handleRoute(route, found == Found::yes);
+  });
+  passes_.add(rows->attachedRoute(), [this](auto const& row) { handleRoute(row.second, true); });
 }
 
-void RouteSummarySm::handleVrf(VrfId const& vrfId) {
+void RouteSummarySm::handleRoute(Route const& route, bool there) {
+  bool const counts = there && shouldUpdateSummary(route);
+  if (counts && counted_.insert(route.key).second) incCountByVrf(route.key);
+  if (!counts && counted_.erase(route.key)) decCountByVrf(route.key);
+}
+
+bool RouteSummarySm::shouldUpdateSummary(Route const& route) const {
+  return route.isHostRoute && !Kovnet::MgmtIntfId::isMgmtIntfId(route.key.intfId);
+}
+
+std::uint32_t& RouteSummarySm::count(Key const& key) {
+  handleVrfChange(key.vrfId);
+  auto& counts = counts_[key.vrfId];
+  return key.addr.isV4() ? counts.v4 : counts.v6;
+}
+
+// ---- the summaries
+
+void RouteSummarySm::handleVrfChange(VrfId const& vrfId) {
   changedVrfIs(vrfId);
   summaryTask()->scheduleTask();
 }
 
-void RouteSummarySm::write(VrfId vrfId) {
-  auto& all = *in.allVrfRouteSummary;
-  auto const [v4, v6] = counts_[vrfId];
-  if (!v4 && !v6) counts_.erase(vrfId);
-  Vrf::VrfIdMap::VrfEntry vrf;
-  if (!v4 && !v6 && in.vrfIdMap->vrfFind(vrfId, vrf) == Found::no) {
-    TRACE(6, "Arp route summary for vrfId {} is deleted", vrfId);
-    all.vrfRouteSummaryDel(vrfId);
-    return all.written(vrfId);
-  }
+void RouteSummarySm::handleTaskRun() {
+  if (passes_.slice(*summaryTask())) changedVrfDrain(summaryTask(), [this](VrfId vrfId) { write(vrfId); });
+}
+
+Routing::RoutePriority RouteSummarySm::getRoutePriority(VrfId vrfId) const {
   auto const known = vrfRoutePrioStatusAll()->vrfRoutePrioStatus(vrfId);
-  auto const priority = known ? known->priority().priority() : Routing::routePriorityUnspecified;
-  auto const summary = all.vrfRouteSummaryIs(vrfId);
+  return known ? known->priority().priority() : Routing::routePriorityUnspecified;
+}
+
+void RouteSummarySm::write(VrfId vrfId) {
+  auto const [v4, v6] = counts_[vrfId];
+  if (maybeDelVrfSummary(vrfId)) return;
+  auto const summary = in.allVrfRouteSummary->vrfRouteSummaryIs(vrfId);
   auto const tell = [&](auto& ofType, int attached, auto& ofLength, int host, std::uint32_t routes) {
     if (!routes) {
       ofType.del(attached);
@@ -62,14 +77,25 @@ void RouteSummarySm::write(VrfId vrfId) {
       return;
     }
     Routing::RouteSummary::PriorityCount count;
-    count.counterInc(priority, routes);
+    count.counterInc(getRoutePriority(vrfId), routes);
     ofType.is(attached, {})->prioritiesCountIs(count);
     ofLength.is(host, {})->countIs(routes);
   };
   tell(summary->v4RouteCount_, 5, summary->v4MaskLen_, 32, v4);
   tell(summary->v6RouteCount_, 3, summary->v6MaskLen_, 128, v6);
   TRACE(6, "new counts for vrfId {} v4Attached {} v6Attached {}", vrfId, v4, v6);
-  all.written(vrfId);
+  in.allVrfRouteSummary->written(vrfId);
+}
+
+bool RouteSummarySm::maybeDelVrfSummary(VrfId vrfId) {
+  if (counts_[vrfId] != Counts()) return false;
+  counts_.erase(vrfId);
+  Vrf::VrfIdMap::VrfEntry vrf;
+  if (in.vrfIdMap->vrfFind(vrfId, vrf) != Found::no) return false;
+  TRACE(6, "Arp route summary for vrfId {} is deleted", vrfId);
+  in.allVrfRouteSummary->vrfRouteSummaryDel(vrfId);
+  in.allVrfRouteSummary->written(vrfId);
+  return true;
 }
 
 }  // namespace Arp

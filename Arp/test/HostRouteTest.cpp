@@ -18,11 +18,18 @@ struct HostRoute : testing::TestWithParam<bool> {
   }
   // A route without gateway, as both kinds of managers see it.
   void routeIs(VrfName const& vrf, char const* prefix, std::vector<IntfId> const& intfs) {
-    Quarm::FibGen::Fec fec{1ull << 40, {}};
-    for (auto const intfId : intfs) fec.via.push_back({{}, intfId});
-    sw.mounted<Quarm::FibGen::ForwardingStatus>(vrfPath("forwardingGen", "status", vrf))->fecDirectIs(fec);
-    fib(vrf)->routeIs({Prefix(prefix), fec.fecId, Quarm::Fib::RouteType::forward, 0});
+    std::vector<Quarm::Fib::GenVia> vias;
+    for (auto const intfId : intfs) vias.push_back({{}, intfId});
+    fecIs(vrf, 1, vias);
+    fibRouteIs(vrf, prefix, 1);
     connected(vrf)->routeIs({Prefix(prefix), intfs});
+  }
+  void fecIs(VrfName const& vrf, U64 fecId, std::vector<Quarm::Fib::GenVia> const& vias) {
+    sw.mounted<Quarm::FibGen::ForwardingStatus>(vrfPath("forwardingGen", "status", vrf))
+        ->fecDirectIs({(1ull << 40) + fecId, vias});
+  }
+  void fibRouteIs(VrfName const& vrf, char const* prefix, U64 fecId) {
+    fib(vrf)->routeIs({Prefix(prefix), (1ull << 40) + fecId, Quarm::Fib::RouteType::forward, 200});
   }
   void routeDel(VrfName const& vrf, char const* prefix) {
     fib(vrf)->routeDel(Prefix(prefix));
@@ -156,11 +163,16 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   }
   sw.learn("green", "10.0.3.2", "Ethernet3", mac2);
   sw.learn("red", "10.0.4.2", "Ethernet4", mac2);
-  ASSERT_TRUE(sw.comes([&] { return routes.shown().size() == 10; }));
+  sw.configure("Ethernet1", "10.0.1.7", mac3);
+  ASSERT_TRUE(sw.comes([&] { return routes.shown().size() == 11; }));
+  routes.left.clear();
   sw.stop();
 
-  // One host is gone, one is new, and an interface is in another VRF. Blue has no routes yet, green no id.
+  // One host is gone, one is new, one is no longer configured, one has never been there, and an interface is in another
+  // VRF. Blue has no routes yet, green no id.
   forget("default", "10.0.1.3", "Ethernet1");
+  sw.unconfigure("Ethernet1", "10.0.1.7");
+  routes.v4->attachedRouteIs({{VrfId(0), IpGenAddr("10.0.1.99"), e1}, VrfId(0), true});
   sw.learn("default", "10.0.1.4", "Ethernet1", mac2);
   sw.in("red").ip("link set Ethernet4 netns blue");
   sw.in("blue").ip("link set Ethernet4 up");
@@ -168,7 +180,6 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMap();
   names->vrfNameToIdDel("green");
   sw.pass(2);
-  routes.left.clear();
   sw.start();
   sw.pass(100);
   names->vrfNameToIdIs("green", routes.idOf("green"));
@@ -181,7 +192,8 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
                    "green 10.0.3.2 Ethernet3 from green host", "red 10.0.2.2 Ethernet2 from blue no host",
                    "red 10.0.2.3 Ethernet2 from blue no host"}));
   std::sort(routes.left.begin(), routes.left.end());
-  EXPECT_EQ(routes.left, (Lines{"default 10.0.1.3 Ethernet1", "red 10.0.4.2 Ethernet4"}));
+  EXPECT_EQ(routes.left, (Lines{"default 10.0.1.3 Ethernet1", "default 10.0.1.7 Ethernet1",
+                                "default 10.0.1.99 Ethernet1", "red 10.0.4.2 Ethernet4"}));
   forget("blue", "10.0.2.2", "Ethernet2");
   EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 6; }));
 }
@@ -259,6 +271,52 @@ TEST_P(HostRouteByFib, FollowsItsNeighborBelowAnotherRoute) {
   EXPECT_TRUE(routes.show({}));
 }
 
+TEST_P(HostRouteByFib, IsLeftAloneWhileTheRouteAboveItComesChangesAndGoes) {
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.configure("Ethernet1", "10.0.1.10", mac3);
+  sw.start();
+  sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
+  ASSERT_TRUE(
+      routes.show({"default 10.0.1.9 Ethernet1 from default host", "default 10.0.1.10 Ethernet1 from default host"}));
+  sw.pass(1);
+  routes.written.clear();
+  fibRouteIs("default", "10.0.1.8/29", 2);
+  sw.pass(1);
+  fecIs("default", 2, {{{}, e1}});
+  sw.pass(1);
+  fecIs("default", 3, {{{}, e1}});
+  fibRouteIs("default", "10.0.1.8/29", 3);
+  sw.pass(1);
+  routeDel("default", "10.0.1.8/29");
+  sw.pass(1);
+  EXPECT_EQ(routes.written, Lines());
+  EXPECT_EQ(routes.left, Lines());
+}
+
+TEST_P(HostRouteByFib, IsCopiedWhereTheVrfsOwnRouteNeedsTheNeighbor) {
+  for (VrfName const vrf : {"blue", "red"}) sw.vrfIs(vrf);
+  sw.port("red", "Ethernet2", "10.0.2.1/24");
+  auto const kept = sw.at<HostInject::HostInjectConfig>("routing/attached-host/config");
+  kept->configIs({{e2, IpGenPrefix("10.0.2.4/32")}, 24, 100});
+  leak("red", "10.0.2.0/24", "blue");
+  sw.start();
+  for (auto const* addr : {"10.0.2.3", "10.0.2.4"}) sw.learn("red", addr, "Ethernet2", mac2);
+  IpGenAddr const gateway("10.0.2.254");
+  struct {
+    std::vector<Quarm::Fib::GenVia> vias;
+    Lines copies;
+  } const cases[] = {{{{{}, e3}, {{}, e2}}, {"3", "4"}},
+                     {{{gateway, e2}, {{}, e2}}, {"4"}},  // the first via of the interface decides
+                     {{{{}, e3}}, {"4"}}};
+  fibRouteIs("blue", "10.0.2.0/24", 1);
+  for (auto const& [vias, copies] : cases) {
+    Lines all{"red 10.0.2.3 Ethernet2 from red host", "red 10.0.2.4 Ethernet2 from red host"};
+    for (auto const& host : copies) all.push_back("blue 10.0.2." + host + " Ethernet2 from red host");
+    fecIs("blue", 1, vias);
+    EXPECT_TRUE(routes.show(all)) << Kuv::text(vias);
+  }
+}
+
 TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
   using Count = Routing::RouteSummary::PriorityCount;
   sw.vrfIs("blue");
@@ -275,16 +333,17 @@ TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
     });
   };
   sw.start();
-  for (auto const* addr : {"10.0.2.2", "10.0.2.3", "2001:db8::2"}) sw.learn("blue", addr, "Ethernet2", mac2);
+  for (int host = 2; host < 12; ++host) sw.learn("blue", "10.0.2." + std::to_string(host), "Ethernet2", mac2);
+  sw.learn("blue", "2001:db8::2", "Ethernet2", mac2);
   sw.learn("blue", "10.0.9.9", "Management1", mac2);
-  EXPECT_TRUE(counts({.unspecified = 2}, {.unspecified = 1}));
+  EXPECT_TRUE(counts({.unspecified = 10}, {.unspecified = 1}));
   sw.at<Routing::VrfPrioritizationConfigAll>("routing/general/config/vrfPrioritization")
       ->vrfPriorityIs("blue", Routing::routePriorityHigh);
-  EXPECT_TRUE(counts({.high = 2}, {.high = 1}));
+  EXPECT_TRUE(counts({.high = 10}, {.high = 1}));
   sw.stop();
   forget("blue", "10.0.2.3", "Ethernet2");
   sw.start();
-  EXPECT_TRUE(counts({.high = 1}, {.high = 1}));
+  EXPECT_TRUE(counts({.high = 9}, {.high = 1}));
   auto const vrfId = routes.idOf("blue");
   sw.vrfDel("blue");
   EXPECT_TRUE(sw.comes([&] { return !summaries->vrfRouteSummaryHas(vrfId) && !summaries->summaryHas(vrfId); }));

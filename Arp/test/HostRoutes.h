@@ -38,7 +38,7 @@ struct HostRoutes {
     for (auto const* neighbors : {&sw.table->arpEntry_, &sw.table->neighborEntry_}) {
       for (auto const& [key, entry] : neighbors->walk()) {
         auto const& [vrfId, addr, intfId] = key;
-        bool const host = !above(vrfId, addr).isHost() && setting(intfId);
+        bool const host = !above(vrfId, addr).isHost() && setting(addr, intfId);
         all[{vrfId, addr, intfId}] = line({{vrfId, addr, intfId}, vrfId, host});
       }
     }
@@ -52,7 +52,7 @@ struct HostRoutes {
           continue;
         bool const isItsRoute = above(vrfId, key.addr) == prefix;
         if (isItsRoute && !leads(vrfId, prefix, key.intfId)) continue;
-        all[copy] = line({copy, key.vrfId, isItsRoute && setting(key.intfId)});
+        all[copy] = line({copy, key.vrfId, isItsRoute && setting(key.addr, key.intfId)});
       }
     }
     return sorted(all);
@@ -111,9 +111,10 @@ struct HostRoutes {
     auto const intfs = connected(vrfId)->route(prefix.v4Prefix()).intfId;
     return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
   }
-  bool setting(IntfId intfId) const {
-    auto const status = sw.at<Ip::Status>("ip/status")->ipIntfStatus(intfId);
-    return !status || status->attachedRoutes();
+  bool setting(IpGenAddr const& addr, IntfId intfId) const {
+    auto const v4 = sw.at<Ip::Status>("ip/status")->ipIntfStatus(intfId);
+    auto const v6 = sw.at<Ip6::Status>("ip6/status")->intf(intfId);
+    return addr.isV4() ? !v4 || v4->attachedRoutes() : !v6 || v6->attachedRoutes();
   }
   void handleRoute(Routing::AttachedRouteStatus const& table, Routing::AttachedRouteKey const& key) {
     if (table.attachedRouteHas(key)) return written.push_back(name(key));

@@ -1,6 +1,6 @@
 // Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, and the host
 // routes are what table, connected routes, leaks and settings say. Half of the runs cut all long work into slices of
-// one item.
+// one item, and in half the neighbour managers go by the FIB's own routes.
 #include <random>
 
 #include "Arp/test/HostRoutes.h"
@@ -10,6 +10,7 @@ namespace Arp {
 namespace {
 
 struct Random : testing::TestWithParam<unsigned> {
+  ToggleOverride const engine{"ArpFibRefactor", GetParam() % 4 < 2};
   Switch sw;
   HostRoutes routes{sw};
   Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
@@ -55,7 +56,7 @@ void Random::step() {
   auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
   auto const status = sw.vrfs()->vrf(vrf);
   bool const on = any(2);
-  switch (any(13)) {
+  switch (any(15)) {
     case 0: note("{} active {}", vrf, on); return status->stateIs(on ? Ip::active : decltype(status->state())());
     case 1: {
       VrfId const id = ++lastVrfId;
@@ -77,6 +78,19 @@ void Random::step() {
       sw.stop();
       sw.start();  // what goes before it has looked is nobody's
       return void(sw.comes([&] { return sw.agent->isBuilt(); }));
+    case 13:
+      note("another arp/config");
+      sw.services.stateDatabase->entityDel("arp/config");
+      sw.at<Config>("arp/config");
+      return sw.runner->mountsComplete(Statehub::mountSuccess_);
+    case 14:
+      note("a standby takes over");
+      sw.stop();
+      sw.supervisor(3, 3);
+      sw.start();
+      sw.pass(any(3));
+      sw.supervisor(3, 5);
+      return void(sw.comes([&] { return sw.agent->root() != nullptr; }));
     case 11: {
       VrfId const source = names->vrfNameToId(vrf), into = any(2) ? VrfId(0) : names->vrfNameToId("red");
       Prefix const prefix(any(2) ? "10.0.0.0/24" : "10.0.1.0/24");

@@ -31,7 +31,10 @@ void VrfRoot::handleShared() {
   shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
   shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
   shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
-  if (toggleArpFibRefactorEnabled()) beginHostRoutes();
+  if (toggleArpFibRefactorEnabled()) {  // with its trie the VRF counts as known there
+    shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
+    shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
+  }
   arpRefreshIs({.netNs = in.vrf.ns,
                 .netlinkSocket = netlinkSocket(),
                 .deviceIntfStatusDir = devices(),
@@ -39,12 +42,6 @@ void VrfRoot::handleShared() {
                 .ip6Status = mounts.ip6Status(),
                 .arpVirtualSubnets = mounts.virtualSubnetStatus()});
   mnhVrfStatus();
-}
-
-// With its trie the VRF counts as known there, so all that they ask besides is there before.
-void VrfRoot::beginHostRoutes() {
-  in.shared.attachedRouteManager->vrfTrieSetIs(in.vrf.vrfId, connTrie());
-  in.shared.attachedRouteIp6Manager->vrfTrieSetIs(in.vrf.vrfId, connTrie6());
 }
 
 Ptr<MonitoredNexthop::Status> VrfRoot::mnhVrfStatus() const {
@@ -196,7 +193,6 @@ void VrfRoot::initAdjacencyManagers(U32 id) {
   auto const& shared = in.shared;
   vrfFibIs({vrfName, shared.fecModeStatus->fecMode(), shared.shmemEm});
   shared.vrfFibs->vrfFibIs(in.vrf.vrfId, vrfFib());
-  beginHostRoutes();
   startFeature("IPv4 manager", [&] {
     auto inputs = adjacencyManagerInputs<Ipv4>(id);
     inputs.routeStatus = vrfFib()->routeStatus();

@@ -75,7 +75,6 @@ class VrfRoot : public VrfManagers, public TableReader {
   void handleDestruction() override;
   void endFeatures();
   void handleShared();
-  void beginHostRoutes();
   KernelNeighborDel neighborDel();
   MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
   void handleFailure(char const* name, std::exception const& failure);

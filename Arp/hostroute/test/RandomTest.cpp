@@ -270,7 +270,8 @@ struct World {
       if (vrf.runs == Runs::mirror) activate(vrf);
     }
     auto const manager = owner->manager();
-    while (manager->reviewRltvTask()->taskScheduled() || manager->reconcileTask()->taskScheduled()) run();
+    auto const tasks = {manager->reviewRltvTask(), manager->reconcileTask(), manager->refreshTask()};
+    while (std::any_of(tasks.begin(), tasks.end(), [](auto const& task) { return task->taskScheduled(); })) run();
   }
 };
 

@@ -15,13 +15,24 @@ String recoverNameOf(String const& fileName) { return fileName + "_recover"; }
 
 ArpPersistSm::ArpPersistSm(Inputs inputs)
     : in(std::move(inputs)), recoverFileName_(recoverNameOf(in.cacheFileName)), nextWrite_(in.clock) {
+  watch(&nextWrite_, &Kuv::Alarm::due, &ArpPersistSm::handleClock);
+  follow();
+}
+
+void ArpPersistSm::inputsIs(Inputs inputs) {
+  unwatch(in.arpConfig);
+  unwatch(in.arpHardwareStatus);
+  in = std::move(inputs);
+  follow();
+}
+
+void ArpPersistSm::follow() {
   using Arp::Config, Arp::Hardware::Status;
   for (auto const changed : {&Config::ip4PersistEnabledChanged, &Config::ip6PersistEnabledChanged,
                              &Config::legacyIp4PersistEnabledChanged, &Config::legacyIp6PersistEnabledChanged})
     watch(in.arpConfig, changed, &ArpPersistSm::cleanupArpRestore);
   for (auto const changed : {&Status::arpTableSizeChanged, &Status::ip6NeighborTableSizeChanged})
     watch(in.arpHardwareStatus, changed, &ArpPersistSm::handleArpPersistancy);
-  watch(&nextWrite_, &Kuv::Alarm::due, &ArpPersistSm::handleClock);
   handleArpPersistancy();
 }
 
@@ -47,6 +58,7 @@ void ArpPersistSm::handleArpPersistancy() {
     restores = handleArpRestore();
   }
   arpRestoreComplete_ = true;
+  if (restores) restoreEnd_ = Kuv::System::currentTime() + in.arpFileConfig->fileEntry(recoverFileName_)->timeout() + 5;
   nextWrite_.timeMinIs(restores && !writes ? Kuv::System::currentTime() + in.loggerInterval : 0);
   cleanupArpRestore();
 }
@@ -102,6 +114,7 @@ Mode ArpPersistSm::restoreMode() const {
 }
 
 void ArpPersistSm::handleClock() {
+  if (Kuv::System::currentTime() >= restoreEnd_) in.arpFileConfig->fileEntryDel(recoverFileName_);
   auto const entry = in.arpFileConfig->fileEntryIs(in.cacheFileName, Mode::fileLog, 0);
   entry->skipMacIs(false);
   entry->opCountInc();

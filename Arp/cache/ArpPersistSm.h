@@ -7,6 +7,7 @@
 //
 // The decision waits until the sizes of the hardware's tables are known. Its requests stand in the agent's input, which
 // outlives the agent: a machine that finds one there, to restore or to write, knows that the decision has been taken.
+// The request to restore goes once its time is over, so that nothing brings back hours later who has long left.
 // Nothing is restored when persistence is off, or when a standby takes over, whose kernel has the neighbours already.
 #pragma once
 
@@ -29,8 +30,9 @@ class ArpPersistSm : public Kuv::StateMachine {
     Ptr<Arp::Config const> arpConfig;
     Ptr<Arp::Hardware::Status const> arpHardwareStatus;
     bool operator==(Inputs const&) const = default;
-  } const in;
+  } in;
   explicit ArpPersistSm(Inputs inputs);
+  void inputsIs(Inputs inputs);
 
   bool ip4PersistEnabled() const { return in.arpConfig->ip4PersistEnabled(); }
   bool ip6PersistEnabled() const { return in.arpConfig->ip6PersistEnabled(); }
@@ -39,6 +41,7 @@ class ArpPersistSm : public Kuv::StateMachine {
   bool anyPersistEnabled() const;
 
  private:
+  void follow();
   void handleArpPersistancy();
   bool hardwareIsKnown() const;
   bool handleArpRestore();
@@ -49,6 +52,7 @@ class ArpPersistSm : public Kuv::StateMachine {
 
   String recoverFileName_;
   bool arpRestoreComplete_ = false;  // the decision has been taken
+  Kuv::Seconds restoreEnd_ = Kuv::never;
   Kuv::Alarm nextWrite_;
 };
 

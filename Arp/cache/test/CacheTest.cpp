@@ -100,7 +100,7 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   EXPECT_TRUE(sw.comes([&] { return asked(one) + asked(two) == "10.0.1.2 2001:db8:1::2 10.0.2.2 2001:db8:2::2 "; }))
       << asked(one) + asked(two);
 
-  // The agent restarts, and part of what it reads is exchanged: nothing is restored or renamed again.
+  // The agent restarts, and what it works with is exchanged: nothing is restored or renamed again.
   sw.in("blue").ip("neigh del 10.0.2.2 dev Ethernet2");
   auto rest = all;
   std::erase_if(rest, [](String const& line) { return line.starts_with("blue 10.0.2.2 "); });
@@ -108,13 +108,18 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   sw.stop();
   start();
   ASSERT_TRUE(sw.shows(rest));
-  sw.services.stateDatabase->entityDel("arp/config");
-  configure();
-  sw.runner->mountsComplete(Statehub::mountSuccess_);
-  sw.pass(10);
-  EXPECT_TRUE(sw.shows(rest));
   EXPECT_EQ(status()->opCount(recoverFile), 1u);
-  EXPECT_TRUE(std::filesystem::exists(cacheFile));
+  sw.pass(600);
+  for (auto const* path : {"arp/config", "arp/file/status", "arp/file/config", "arp/file/input/config"}) {
+    sw.services.stateDatabase->entityDel(path);
+    sw.services.stateDatabase->entityIs(path);
+    client("zdu");
+    configure();
+    sw.runner->mountsComplete(Statehub::mountSuccess_);
+    sw.pass(10);
+    EXPECT_FALSE(sw.inKernel("blue", "10.0.2.2", "lladdr")) << path;
+    EXPECT_TRUE(std::filesystem::exists(cacheFile)) << path;
+  }
 }
 
 TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {

@@ -116,11 +116,11 @@ TEST(ArpPersistSm, WritesEveryIntervalButNotWhileTheNeighborsComeBack) {
   EXPECT_EQ(boot.asked(), "cache_recover fileRestore 300 #1; ");
   Kuv::activityManager().pass(1);
   EXPECT_EQ(boot.asked(), "cache fileLog 0 #1; cache_recover fileRestore 300 #1; ");
-  Kuv::activityManager().pass(600);
-  EXPECT_EQ(boot.asked(), "cache fileLog 0 #3; cache_recover fileRestore 300 #1; ");
   boot.flagsAre("");
-  EXPECT_EQ(boot.asked(), "cache fileLog 0 #3; ");
+  EXPECT_EQ(boot.asked(), "cache fileLog 0 #1; ");
   EXPECT_EQ(boot.files(), "");
+  Kuv::activityManager().pass(600);
+  EXPECT_EQ(boot.asked(), "cache fileLog 0 #3; ");
 }
 
 }  // namespace

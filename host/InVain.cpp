@@ -16,7 +16,7 @@ using namespace Model;
 using Kuv::format;
 using Lines = std::vector<String>;
 
-void namespaces(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
+void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
   std::map<NamespaceName, VrfName> users{{NamespaceName::defaultNamespace(), "default"}};
   for (auto const& [name, vrf] : vrfs.vrf()) {
     auto const& ns = vrf->networkNamespace();
@@ -25,6 +25,7 @@ void namespaces(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
       if (!isDefault) lines.push_back(format("VRF default is always in the host's own namespace, not in \"{}\"", ns));
       continue;
     }
+    if (vrf->state() != Ip::active) lines.push_back(format("VRF {}: its state is not \"active\"", name));
     if (Kovnet::namespaceId(ns.c_str()) == 0) lines.push_back(format("VRF {}: there is no namespace \"{}\"", name, ns));
     auto const [user, isNew] = users.try_emplace(ns, name);
     if (!isNew) lines.push_back(format("VRFs {} and {} have the same namespace, \"{}\"", user->second, name, ns));
@@ -34,6 +35,30 @@ void namespaces(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
 void neighbor(String const& where, IpGenAddr const& addr, EthAddr mac, Lines& lines) {
   if (!addr.isUnicast() || addr.isLoopback()) lines.push_back(format("{}: {} is no neighbour's address", where, addr));
   if (mac.isZero() || mac.isGroup()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
+}
+
+void neighbors(Arp::Lib::NeighborResolution::Config::SourceRoot const& configured, Lines& lines) {
+  for (auto const& [intfId, intf] : configured.interface()) {
+    auto const where = format("{}", intfId);
+    for (auto const& [addr, mac] : intf->v4Neighbor()) neighbor(where, addr, mac, lines);
+    for (auto const& [addr, mac] : intf->v6Neighbor()) neighbor(where, addr, mac, lines);
+  }
+}
+
+void writer(String const& name, Arp::InputConfig const& config, Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
+  if (config.source() == Arp::ArpSource())
+    lines.push_back(format("{}: without a source its neighbours are none", name));
+  for (auto const& [vrfName, vrf] : config.vrf()) {
+    auto const where = format("{} in VRF {}", name, vrfName);
+    if (auto const known = VrfName::fromText(vrfName); !known || !vrfs.vrfHas(*known))
+      lines.push_back(format("{}: there is no such VRF", where));
+    for (auto const* entries : {&vrf->ipv4_, &vrf->ipv6_}) {
+      for (auto const& [key, entry] : entries->walk()) {
+        if (entry.key() != key) lines.push_back(format("{}: the neighbour under {} is another one", where, key));
+        neighbor(where, key.addr, entry.ethAddr, lines);
+      }
+    }
+  }
 }
 
 // Nobody but the file tells the MACs with which the switch answers for others.
@@ -73,23 +98,13 @@ void savedNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& li
 
 Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
   Lines lines;
-  namespaces(*Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0)), lines);
-
-  auto const configured = Mirror::entityAt<Arp::Lib::NeighborResolution::Config::SourceRoot>(
-      stateDatabase, "arp/neighborResolution/config/cli");
-  for (auto const& [intf, config] : configured->interface()) {
-    auto const where = format("{}", intf);
-    for (auto const& [addr, mac] : config->v4Neighbor()) neighbor(where, addr, mac, lines);
-    for (auto const& [addr, mac] : config->v6Neighbor()) neighbor(where, addr, mac, lines);
-  }
-  for (auto const& [name, writer] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
-    auto const config = boost::dynamic_pointer_cast<Arp::InputConfig>(writer);
-    if (!config) continue;
-    for (auto const& [vrfName, vrf] : config->vrf()) {
-      auto const where = format("{} in VRF {}", name, vrfName);
-      for (auto const& [key, entry] : vrf->ipv4()) neighbor(where, entry.addr, entry.ethAddr, lines);
-      for (auto const& [key, entry] : vrf->ipv6()) neighbor(where, entry.addr, entry.ethAddr, lines);
-    }
+  auto const all = Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0));
+  vrfs(*all, lines);
+  neighbors(*Mirror::entityAt<Arp::Lib::NeighborResolution::Config::SourceRoot>(stateDatabase,
+                                                                                "arp/neighborResolution/config/cli"),
+            lines);
+  for (auto const& [name, config] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
+    if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config)) writer(name, *known, *all, lines);
   }
   proxies(stateDatabase, lines);
   savedNeighbors(stateDatabase, lines);

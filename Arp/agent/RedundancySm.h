@@ -1,9 +1,8 @@
 // Turns the supervisor's redundancy status into the run mode of the agent.
 //
 //   protocol 0 to 2             the switch has no standby: the agent is active whatever the mode is
-//   protocol 3, stateful        mode 5 makes it active, mode 3 a standby; there is no way back to standby once the
-//   agent
-//                               has served the switch, but a role that is learned late counts
+//   protocol 3, stateful        mode 5 makes it active, mode 3 a standby; once the agent has served the switch there
+//                               is no way back to standby, but a role that is learned late counts
 //
 // On a standby the platform copies the active supervisor's neighbour cache file over; a machine of its own has each
 // copy restored.

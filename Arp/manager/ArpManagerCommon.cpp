@@ -86,6 +86,16 @@ void ArpManagerCommon::leaveDevice(IntfId intfId) {
   if (!ifIndex) return;
   handleDeviceDel(intfId, ifIndex);
   eachNeighbor(ifIndex, [&](IpGenAddr const& addr) { arpNeighborDirCodef()->lookAtLeft({addr, intfId}); });
+  forgetDevice(ifIndex);
+}
+
+// Nobody asks for the index of a device that has gone any more, once its last neighbour has been told of.
+void ArpManagerCommon::forgetDevice(U32 ifIndex) {
+  auto const intfId = ifIndexToIntfId(ifIndex);
+  auto const& neighbors = *common.neighborDir;
+  if (deviceIndex(intfId) == ifIndex || neighbors.filling() || neighbors.neighborDirByInterfaceHas(ifIndex)) return;
+  if (intfIdToIfIndex(intfId) == ifIndex) intfIdToIfIndexDel(intfId);
+  ifIndexToIntfIdDel(ifIndex);
 }
 
 void ArpManagerCommon::handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId) {
@@ -126,6 +136,7 @@ IntfId ArpManagerCommon::lookupIntfIdByIfIndex(U32 ifIndex) const {
 void ArpManagerCommon::handleNeighborDir(KernelNetInfo::InterfaceKey const& key,
                                          Ptr<NeighborDirByInterface> const& old) {
   unwatch(old);
+  if (!neighborDirByInterfaceHas(key.value)) return forgetDevice(key.value);
   followNeighbors(key.value);
   ArpManagerCommon::processEntriesOnIntf(key.value);
 }

@@ -2,7 +2,7 @@
 // neighbour table.
 //
 // The kernel knows an interface by its index, everybody else by its id, and a device that is made again comes back with
-// another index. Both ways are kept here, also for a device that has gone: its neighbours are told of after it. When an
+// another index. Both ways are kept here, after a device has gone until its neighbours have been told of. When an
 // interface gets a device or an address, it is looked at as a whole, in slices (ArpStatusNeighborDirCodef). When it
 // loses its device, by whatever way, it loses the neighbours that were published from there.
 //
@@ -92,6 +92,7 @@ class ArpManagerCommon : public Kuv::StateMachine {
   void handleFlags(KernelNetInfo::Interface const& before, KernelNetInfo::Interface const& now);
   void ifIndexIs(IntfId intfId, U32 ifIndex);
   void leaveDevice(IntfId intfId);
+  void forgetDevice(U32 ifIndex);
   U32 deviceIndex(IntfId intfId) const;
   template <class F> void eachNeighbor(U32 ifIndex, F use) const;
   Quarm::Found entryPresentInKni(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) const;

@@ -44,6 +44,16 @@ struct Random : testing::TestWithParam<unsigned> {
     }
     return sw.shown();
   }
+  // Others in their place that say the same.
+  void exchange() {
+    note("the configuration and the list of VRFs are exchanged");
+    auto const list = Cell::path("ip/vrf/status/local", 0);
+    auto const vrfs = sw.vrfs()->json();
+    for (auto const& path : {list, String("arp/config")}) sw.services.stateDatabase->entityDel(path);
+    sw.vrfs()->jsonIs(vrfs);
+    sw.at<Config>("arp/config");
+    sw.runner->mountsComplete(Statehub::mountSuccess_);
+  }
   void step();
 };
 
@@ -56,7 +66,7 @@ void Random::step() {
   auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
   auto const status = sw.vrfs()->vrf(vrf);
   bool const on = any(2);
-  switch (any(15)) {
+  switch (any(16)) {
     case 0: note("{} active {}", vrf, on); return status->stateIs(on ? Ip::active : decltype(status->state())());
     case 1: {
       VrfId const id = ++lastVrfId;
@@ -78,11 +88,7 @@ void Random::step() {
       sw.stop();
       sw.start();  // what goes before it has looked is nobody's
       return void(sw.comes([&] { return sw.agent->isBuilt(); }));
-    case 13:
-      note("another arp/config");
-      sw.services.stateDatabase->entityDel("arp/config");
-      sw.at<Config>("arp/config");
-      return sw.runner->mountsComplete(Statehub::mountSuccess_);
+    case 13: return exchange();
     case 14:
       note("a standby takes over");
       sw.stop();
@@ -105,6 +111,7 @@ void Random::step() {
       return intf ? intf->attachedRoutesIs(on) : void();
     }
     case 10: note("time goes by"); return sw.pass(any(40));
+    case 15: return ip(vrf, on ? "link set " + device + " name other" : "link set other name " + device);
   }
 }
 
@@ -118,7 +125,10 @@ TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
     step();
     if (any(2)) sw.pass(0.01);
   }
-  for (VrfName const vrf : {"blue", "red"}) sw.fibReadyIs(vrf, true);
+  for (VrfName const vrf : {"blue", "red"}) {
+    sw.fibReadyIs(vrf, true);
+    ip(vrf, "link set other name " + port(vrf));
+  }
   auto const ids = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMap();
   sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus")
       ->routeLeakedToVrfIs({{VrfId(0), Prefix("10.0.0.0/24")}, ids->vrfNameToId("blue")});

@@ -1,4 +1,5 @@
 // How the agent comes to life, and each VRF with its routes.
+#include "Arp/kernel/ProcSys.h"
 #include "Arp/test/Switch.h"
 
 namespace Arp {
@@ -25,6 +26,10 @@ TEST_F(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
                         "blue 10.0.2.2 Ethernet2 " + mac2 + " learned"}));
   EXPECT_TRUE(sw.inKernel("default", "10.0.1.7", mac7 + " PERMANENT"));
   EXPECT_TRUE(sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"));
+  {
+    Kovnet::InNetNs const inside("blue");
+    EXPECT_EQ(ArpKernel::readProc("/proc/sys/net/ipv6/route/max_size"), "168000") << "room for 42,000 neighbours";
+  }
   sw.at<Stage::ProgressDir>(Cell::path("stage/boot/progress", 0))->stageIs("NetworkAgent");
   auto const stages = sw.at<Stage::AgentStatus>(Cell::path("stageAgentStatus/boot/Arp", 0));
   EXPECT_TRUE(sw.comes([&] { return stages->stageHas("NetworkAgent"); }));

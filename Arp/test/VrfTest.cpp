@@ -189,7 +189,16 @@ TEST_F(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_F(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsHaveComeAndGone) {
+TEST_F(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsAndPortsHaveComeAndGone) {
+  auto const portComesAndGoes = [&, &own = sw.in("default")] {
+    own.ip("link add Ethernet5 type veth peer name other5");
+    for (auto const* end : {"Ethernet5", "other5"}) own.ip("link set " + String(end) + " up");
+    own.ip("address add 10.0.5.1/24 dev Ethernet5");
+    sw.learn("default", "10.0.5.2", "Ethernet5", mac2);
+    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 10; }));
+    own.ip("link del Ethernet5");
+    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 9; }));
+  };
   sw.start();
   std::vector<std::ptrdiff_t> lines;
   for (VrfName const vrf : {"green", "white", "black"}) {
@@ -197,6 +206,7 @@ TEST_F(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsHaveComeAndGone) {
     sw.port(vrf, "Ethernet4", "10.0.4.1/24 2001:db8:4::1/64");
     sw.learn(vrf, "10.0.4.2", "Ethernet4", mac2);
     ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 9; }));
+    portComesAndGoes();
     sw.vrfDel(vrf);
     ASSERT_TRUE(shows(all("blue")));
     sw.namespaces.erase(vrf);

@@ -6,11 +6,11 @@ namespace Arp {
 
 Ptr<ForwardingStatusMounts> ForwardingStatusMounts::makePerVrfMounts(Tables const& tables, VrfName const& vrf) {
   TRACE(8, "vrf {}", vrf);
-  return Pelmo::make<ForwardingStatusMounts>(tables, vrfPath("forwardingGen", "status", vrf));
+  return Pelmo::make<ForwardingStatusMounts>(tables, forwardingPath(vrf, 1));
 }
 Ptr<ForwardingStatusMounts> ForwardingStatusMounts::makeUnifiedMounts(Tables const& tables) {
   TRACE(8, "");
-  return Pelmo::make<ForwardingStatusMounts>(tables, "forwardingGen/unifiedStatus");
+  return Pelmo::make<ForwardingStatusMounts>(tables, forwardingPath({}, 2));
 }
 Ptr<RouteStatusMounts> RouteStatusMounts::makePerVrfMounts(Tables const& tables, VrfName const& vrf) {
   TRACE(8, "vrf {}", vrf);

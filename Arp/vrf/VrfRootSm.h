@@ -5,9 +5,8 @@
 //
 // Three things may end, and each has its function:
 //
-//   VrfRoot::handleDestruction   the VRF's machines, for whatever reason. When the agent ends there is nothing more:
-//   the
-//                                VRFs live on, with their published neighbours and the state that the next agent finds
+//   VrfRoot::handleDestruction   the VRF's machines, for whatever reason. When the agent ends that is all: the VRFs
+//                                live on, with their published neighbours and the state that the next agent finds
 //   handleVrfDel                 the VRF's id or its namespace is given up. Its neighbours have left the table, and now
 //                                all goes that is kept under the id
 //   handleVrfGone                the VRF: what is kept under its name

@@ -2,12 +2,6 @@
 
 namespace Mirror {
 
-namespace {
-String forwardingPath(VrfName const& vrf, U32 fecMode) {
-  return fecMode == 2 ? "forwardingGen/unifiedStatus" : vrfPath("forwardingGen", "status", vrf);
-}
-}  // namespace
-
 ConnectedRoutes::ConnectedRoutes(Ptr<KuvSharedMem::EntityManager> const& tables, VrfName const& vrf, U32 fecMode,
                                  U64& lastFecId)
     : lastFecId_(lastFecId),

@@ -212,7 +212,6 @@ class IntfId {
   constexpr U8 kind() const { return value_ >> 56; }
   constexpr U32 number() const { return value_ >> 28 & 0xFFFFFFF; }
   String stringValue() const;  // an id that no name gives (a datagram may carry one) as its number
-  String shortName() const { return stringValue(); }
   static Optional<IntfId> fromText(std::string_view text);
 
  private:

@@ -126,13 +126,6 @@ template <class... A> String format(Pelmo::Message<sizeof...(A)> message, A cons
 }
 
 template <Enum E> String stringValue(E value) { return Impl::enumNames<E>().text(static_cast<long long>(value)); }
-template <Enum E> Optional<E> enumValue(std::string_view text) {
-  try {
-    return static_cast<E>(Impl::enumNames<E>().value(text));
-  } catch (std::invalid_argument const&) {
-    return {};
-  }
-}
 
 // A text of at most so many bytes. The constructors refuse a longer one; fromText gives nothing for it.
 void refuseLength(std::size_t most);

@@ -139,12 +139,12 @@ struct ArpIntfToMac {
   KUV_VALUE(ArpIntfToMac, intfId, routedAddr)
 };
 
-// EthIntfStatusSm, ArpGratuitousSm
+// Written by EthIntfStatusSm, ArpGratuitousSm
 struct ArpIntfToMacDir : Kuv::Entity {
   KUV_MAP(IntfId, ArpIntfToMac, intfToMac, .intfId)
 };
 
-// Ip6EthIntfStatusSm, NdGratuitousSm
+// Written by Ip6EthIntfStatusSm, NdGratuitousSm
 struct Ip6ArpIntfToMacDir : Kuv::Entity {
   KUV_MAP(IntfId, ArpIntfToMac, ip6IntfToMac, .intfId)
 };
@@ -177,7 +177,8 @@ struct IntfIpToMacV6 : Kuv::Entity {
   KUV_MAP(IntfIpPairV6, EthAddr, mac)
 };
 
-struct IpGenAddrSet : Kuv::Entity {  // ProxyNdResponderSm
+// Written by ProxyNdResponderSm
+struct IpGenAddrSet : Kuv::Entity {
   KUV_SET(IpGenAddr, ip)
 };
 
@@ -187,7 +188,8 @@ struct IntfIdDir : Kuv::Entity {
 // The interfaces of a FEC's vias.
 Ptr<IntfIdDir> getIntfs(Ptr<Quarm::FibGen::ForwardingStatus const> const& forwardingStatus, Quarm::Fib::FecId fecId);
 
-struct NeighborDir : Kuv::Entity {  // ArpCommonDataSm; stays empty
+// Made by ArpCommonDataSm, and stays empty
+struct NeighborDir : Kuv::Entity {
   KUV_NAMED(NeighborDir)
 };
 
@@ -195,7 +197,7 @@ struct ArpVrfStatus : Kuv::Entity {
   KUV_KEY(String, vrfName)
 };
 
-// ArpCommonDataSm: the VRFs it has set up
+// Written by ArpCommonDataSm: the VRFs that it has set up
 struct ArpVrfStatusDir : Kuv::Entity {
   KUV_NAMED(ArpVrfStatusDir)
   KUV_CHILDREN(String, ArpVrfStatus, vrfStatus)
@@ -247,7 +249,7 @@ struct CacheEntry {
   KUV_VALUE(CacheEntry, key)
 };
 
-// ConfigVrfIntfSm, EnforcementSm; ConfigSm empties it at its start
+// Written by ConfigVrfIntfSm, EnforcementSm; ConfigSm empties it at its start
 struct StatusDir : Quarm::Table {
   explicit StatusDir(String name = {});
   ~StatusDir() override;

@@ -66,7 +66,8 @@ struct InputConfig : Kuv::Entity {
   KUV_CHILDREN(String, InputConfigVrf, vrf)
 };
 
-struct InputConfigKeySet : Kuv::Entity {  // responders
+// Written by the proxy responders
+struct InputConfigKeySet : Kuv::Entity {
   KUV_SET(InputConfigKey, inputConfigKey)
 };
 
@@ -97,7 +98,8 @@ struct InputStatusVrf : Kuv::Entity {
   Intfs& of(AddressFamily af) { return af == Kovnet::ipv6() ? ipv6_ : ipv4_; }
 };
 
-struct InputStatus : Kuv::Entity {  // VRF parts: Arp::Input::Root
+// Written by Arp::Input::Root
+struct InputStatus : Kuv::Entity {
   KUV_CHILDREN(String, InputStatusVrf, vrf)
 };
 

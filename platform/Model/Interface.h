@@ -51,7 +51,7 @@ struct DeviceIntfStatusDir : Kuv::Entity {
   KUV_MAP(U32, IntfStatusAndDeviceName, intfStatusByIfIndex)
 };
 
-// Written by VrfRootSmBase, Agent
+// Made by VrfManagers
 struct DeviceVrfIntfStatusDir : Kuv::Entity {
   KUV_NAMED(DeviceVrfIntfStatusDir)  // the VRF's name
   KUV_CHILD(DeviceIntfStatusDir, deviceIntfStatusDir)
@@ -77,7 +77,7 @@ class KniIntfStatusManager : public Kuv::StateMachine {
   void join(IntfId id);
 };
 
-// made by AllVrfDir and by ArpCommonDataSm
+// Made by AllVrfDir
 class NetNsIntfStatusManagerRoot : public Kuv::StateMachine {
  public:
   struct Inputs {

@@ -94,13 +94,16 @@ void ArpIntfStatusManagerRoot::handleNeighbor(Neighbors const& table, Key const&
 
   auto const inNamespace = dir(key.nsId);
   if (!inNamespace) return;
-  auto& counts = changeCounts(*inNamespace->neighborDirByInterfaceIs(key.ifIndex), key.addr);
+  auto const onInterface = inNamespace->neighborDirByInterfaceIs(key.ifIndex);
+  auto& counts = changeCounts(*onInterface, key.addr);
   if (counts.has(key.addr)) {
     --inNamespace->neighbors;
   } else if (inNamespace->filling()) {
     counts.set(key.addr, 1);  // not taken up yet: its watchers have to hear of its end all the same
   }
   counts.del(key.addr);
+  if (onInterface->arpChgCount().empty() && onInterface->neighborChgCount().empty())
+    inNamespace->neighborDirByInterfaceDel(key.ifIndex);
   release(key.nsId);
 }
 

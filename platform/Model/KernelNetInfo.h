@@ -8,9 +8,8 @@
 //
 // ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a
 // neighbour counts its entry up, so its watchers hear of it, and the table says the same by then. The directory of an
-// interface stays while the namespace's lives, empty or not: with it gone its watchers would miss a removal and keep
-// the neighbour for ever. What the table holds at the beginning is taken up in slices, and told like a change; until
-// that is done the directories say that they are filling.
+// interface goes once they have heard that its last neighbour has gone. What the table holds at the beginning is taken
+// up in slices, and told like a change; until that is done the directories say that they are filling.
 #pragma once
 
 #include <map>
@@ -82,7 +81,7 @@ struct NsIdMap : Quarm::Table {
   QUARM_ROWS(KniNamespace, nsMap)
 };
 
-// Written by VrfRootSmBase
+// Written by VrfRootSm
 struct NsIdReverseMap : Kuv::Entity {
   KUV_MAP(U32, NamespaceName, reverseMap)
 };
@@ -105,7 +104,7 @@ struct NeighborDir : Kuv::Entity {
   bool wanted = false;
 };
 
-// made by AllVrfDir and by ArpCommonDataSm
+// Made by AllVrfDir
 class ArpIntfStatusManagerRoot : public Kuv::StateMachine {
  public:
   struct Inputs {

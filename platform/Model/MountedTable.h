@@ -41,5 +41,9 @@ template <class T> class WrittenTable : MountedTable<T> {
 inline String vrfPath(String const& directory, String const& table, VrfName const& vrf) {
   return vrf == "default" ? directory + "/" + table : directory + "/vrf/" + table + "/" + vrf;
 }
+// The VRF's forwarding entries. In mode 2 those of all VRFs stand in one table.
+inline String forwardingPath(VrfName const& vrf, U32 fecMode) {
+  return fecMode == 2 ? "forwardingGen/unifiedStatus" : vrfPath("forwardingGen", "status", vrf);
+}
 
 }  // namespace Model

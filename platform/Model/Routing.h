@@ -78,7 +78,7 @@ struct ConnectedRouteLeakLocalStatus : Kuv::Entity {
   KUV_CHILDREN(SourceVrfPrefix, RouteLeakedFromVrf, routeLeakedFromVrf)
 };
 
-// made by both engines, one a family
+// Made by both engines, one a family
 class ConnectedRouteLeakSourceVrfSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -157,7 +157,7 @@ namespace KovexCode::ConnectedAndUnderRouteTrieBuilder6 {
 using OutputState = BuilderState;
 }
 
-// made by VrfRoot
+// Made by VrfRoot
 template <class Status, class Trie> class Builder : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -195,7 +195,7 @@ struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(IpGenPrefix, trackedPrefix)
 };
 
-// made by VrfRootSmBase
+// Made by VrfRootSm
 class RouteTrackStatusSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -226,7 +226,7 @@ struct VrfRoutePrioStatusAll : Kuv::Entity {
   KUV_CHILDREN(VrfId, VrfRoutePrioStatus, vrfRoutePrioStatus)
 };
 
-// made by ArpAttachedRouteSm
+// Made by ArpAttachedRouteSm
 class VrfRoutePrioStatusSm : public Kuv::StateMachine {
  public:
   struct Inputs {

@@ -138,7 +138,7 @@ struct FibReady : Kuv::Entity {
   KUV_ATTRIBUTE(bool, vrfReady)
 };
 }  // namespace TormelReady
-// ArpIp6Manager
+
 namespace Vorta {
 struct Ip6LinkLocalAddrSet : Kuv::Entity {
   KUV_KEY(Kovnet::IntfId, intfId)

@@ -21,8 +21,8 @@ class LineOutput {
   void tellDropped();
   bool write();
 
-  Descriptor
-      own_;  // a pipe or terminal is opened once more, since others may share the way in which the given one waits
+  // A pipe or terminal is opened once more: others may share the way in which the given one waits.
+  Descriptor own_;
   int const descriptor_;
   char const* const what_;
   std::size_t const most_;

@@ -1,0 +1,168 @@
+// A VRF with 262,144 learned neighbours: how long the loop is blind at most when much changes at once, whether kernel
+// events are lost while every neighbour gets another MAC, and how soon after a start the neighbour table is complete,
+// against `ip neigh` that prints the same.
+//
+// All of it is real: the kernel's neighbours, its mirror, the whole agent.
+#include <libmnl/libmnl.h>
+#include <linux/neighbour.h>
+#include <linux/rtnetlink.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "Arp/agent/ArpAgent.h"
+#include "KernelMirror/KernelMirror.h"
+#include "Kovnet/test/Net.h"
+#include "bench/Ratio.h"
+
+namespace {
+using namespace Arp;
+
+constexpr unsigned neighbors = 1 << 18;
+constexpr double wanted = 0.2;  // seconds for the longest turn
+constexpr U8 gone = 0;
+
+IpAddr address(unsigned number) {
+  return IpAddr(Kovnet::Bytes<4>{{10, U8(1 + (number >> 16)), U8(number >> 8), U8(number)}});
+}
+
+// The first so many get the MAC, or go, in even steps over so many seconds. Many in one datagram and without an answer:
+// `ip` would take longer than the whole that is to be measured.
+void macsAre(U8 mac, unsigned count = neighbors, double seconds = 0) {
+  Kovnet::Descriptor const socket(Kovnet::socketAt(AF_NETLINK, SOCK_RAW, NETLINK_ROUTE, "blue"));
+  Kovnet::InNetNs const inside("blue");
+  int const ifIndex = int(if_nametoindex("Ethernet1"));
+  auto const start = std::chrono::steady_clock::now();
+  constexpr unsigned together = 256;
+  for (unsigned i = 0; i < count; i += together) {
+    char datagram[together * 64];
+    auto* next = datagram;
+    for (unsigned number = i; number < i + together; ++number) {
+      auto* const message = mnl_nlmsg_put_header(next);
+      message->nlmsg_type = mac == gone ? RTM_DELNEIGH : RTM_NEWNEIGH;
+      message->nlmsg_flags = mac == gone ? NLM_F_REQUEST : NLM_F_REQUEST | NLM_F_CREATE | NLM_F_REPLACE;
+      auto& neighbor = *static_cast<ndmsg*>(mnl_nlmsg_put_extra_header(message, sizeof(ndmsg)));
+      neighbor.ndm_family = AF_INET;
+      neighbor.ndm_ifindex = ifIndex;
+      neighbor.ndm_state = NUD_REACHABLE;
+      neighbor.ndm_flags = NTF_EXT_LEARNED;  // the kernel keeps any number of them
+      auto const addr = address(number);
+      U8 const lladdr[] = {2, 0, 0, 0, 0, mac};
+      mnl_attr_put(message, NDA_DST, sizeof addr, &addr);
+      if (mac != gone) mnl_attr_put(message, NDA_LLADDR, sizeof lladdr, lladdr);
+      next += message->nlmsg_len;
+    }
+    if (send(socket.get(), datagram, next - datagram, 0) < 0) throw Kuv::Errno(errno, "send");
+    std::this_thread::sleep_until(start + std::chrono::duration<double>(seconds * i / count));
+  }
+}
+
+// In processor time, so that waiting and other programs do not count.
+double processorTime() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+template <class Done> double longestTurnUntil(Done done) {
+  double longest = 0;
+  for (auto last = processorTime(); !done(); last = processorTime()) {
+    Kuv::activityManager().turn(0.01);
+    longest = std::max(longest, processorTime() - last);
+  }
+  return longest;
+}
+
+struct Switch {
+  Switch() {
+    services.sharedMemory->clear();
+    for (VrfName const name : {"default", "blue"}) {
+      vrfs->vrfIs(name)->networkNamespaceIs(name);
+      vrfs->vrf(name)->stateIs(Ip::active);
+    }
+    mirror = Pelmo::make<KernelMirror>(services);
+    services.sharedMemory->doMount("kni/ns/blue/status", Kuv::typeName<KernelNetInfo::Status>(), {});
+    runner = Pelmo::make<AgentBase::Runner>(agent = Pelmo::make<Arp::Agent>());
+  }
+  std::size_t size() const {
+    auto const table = agent->mounts()->arpQuarm();
+    return table ? table->arpEntry_.size() : 0;
+  }
+  bool hasMac(U8 mac) const {  // the first one and the last one
+    for (unsigned const number : {0U, neighbors - 1}) {
+      auto const row = agent->mounts()->arpQuarm()->arpEntry({VrfId(1), address(number), IntfId("Ethernet1")});
+      if (row.ethAddr.b[5] != mac) return false;
+    }
+    return true;
+  }
+  U32 changeCount() const {
+    auto const devices = services.sharedMemory->getEntity("kni/ns/blue/status");
+    return boost::static_pointer_cast<KernelNetInfo::Status>(devices)->interface(ifIndex).changeCount;
+  }
+
+  AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/large");
+  Ptr<Ip::AllVrfStatusLocal> const vrfs =
+      Mirror::entityAt<Ip::AllVrfStatusLocal>(services.stateDatabase, Cell::path("ip/vrf/status/local", 0));
+  U32 const ifIndex = [] {
+    Kovnet::InNetNs const inside("blue");
+    return if_nametoindex("Ethernet1");
+  }();
+  Ptr<KernelMirror> mirror;
+  Ptr<Arp::Agent> agent;
+  Ptr<AgentBase::Runner> runner;
+};
+
+void measure(Ratios& ratios) {
+  Switch sw;
+  auto const record = [&](char const* event, auto done) {
+    ratios.record(std::string("longest turn / 0.2 s: ") + event, longestTurnUntil(done), wanted);
+  };
+  auto const meanwhile = [&](char const* event, auto change, auto done) {  // another process makes the change
+    auto const other = fork();
+    if (other == 0) {
+      change();
+      _exit(0);
+    }
+    bool made = false;
+    record(event, [&] { return (made = made || waitpid(other, nullptr, WNOHANG) == other) && done(); });
+  };
+  auto const has = [&](unsigned count) { return [&sw, count] { return sw.size() == count; }; };
+  auto const hasMac = [&](U8 mac) { return [&sw, mac] { return sw.size() == neighbors && sw.hasMac(mac); }; };
+  auto const ip = [](char const* command) { return [command] { Net::ip(std::string("-n blue ") + command); }; };
+
+  double const complete = timeOf([&] { record("first load", has(neighbors)); });
+  ratios.record("a complete table after a start / `ip neigh` printing the same", complete, timeOf(ip("neigh show")));
+
+  auto const before = sw.changeCount();
+  meanwhile(
+      "every MAC changes", [] { macsAre(7, neighbors, 4); }, hasMac(7));
+  ratios.record("times that kernel events were lost meanwhile, within 4 s", sw.changeCount() - before, 1);
+
+  meanwhile(
+      "half of them go", [] { macsAre(gone, neighbors / 2); }, has(neighbors / 2));
+  meanwhile(
+      "half of them come", [] { macsAre(7, neighbors / 2); }, has(neighbors));
+  meanwhile("address removed", ip("address del 10.0.0.1/8 dev Ethernet1"), has(0));
+  meanwhile("address added", ip("address add 10.0.0.1/8 dev Ethernet1"), has(neighbors));
+  macsAre(9);  // nobody reads meanwhile
+  record("kernel events lost", hasMac(9));
+  meanwhile("link down", ip("link set Ethernet1 down"), has(0));
+  ip("link set Ethernet1 up")();
+  meanwhile(
+      "link up", [] { macsAre(2); }, hasMac(2));
+  sw.vrfs->vrf("blue")->stateIs({});
+  record("the VRF goes", [&] { return sw.size() == 0 && !sw.agent->vrfRootSm()->vrfRootHas("blue"); });
+}
+}  // namespace
+
+int main() {
+  Net::Namespace const blue("blue");
+  blue.ip("link add Ethernet1 type veth peer name other");
+  for (auto const* address : {"192.0.2.1/24", "10.0.0.1/8"})  // with the last one all neighbours would go
+    blue.ip(std::string("address add ") + address + " dev Ethernet1");
+  blue.ip("link set Ethernet1 up");
+  blue.ip("link set other up");
+  macsAre(2);
+  Ratios ratios;
+  for (int round = 0; round < 3; ++round) measure(ratios);
+}

@@ -1,7 +1,9 @@
-// What a neighbour costs its manager: the same among 100,000 others as among a few. And how long the loop is blind at
-// most when much changes at once, with 262,144 neighbours in one VRF.
+// What a neighbour costs its manager: the same among 100,000 others as among a few, whether the manager goes by
+// connected routes or by the FIB's own. And how long the loop is blind at most when much changes at once, with 262,144
+// neighbours in one VRF.
 //
 // The kernel's neighbours stand in the tables of its mirror; the kernel itself takes no part.
+#include "Arp/manager/ArpManager.h"
 #include "Arp/manager/ArpStatusManager.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
 #include "Kuv/Dir.h"
@@ -14,6 +16,7 @@ using Pelmo::make;
 
 constexpr U32 ifIndex = 3, nsId = 1;
 IntfId const port("Ethernet1");
+FecId const straight(1), other(2);  // all neighbours but a few depend on the first
 
 IpAddr address(U32 number) { return IpAddr(Kovnet::Bytes<4>{{10, U8(number >> 16), U8(number >> 8), U8(number)}}); }
 
@@ -22,29 +25,23 @@ struct NoKernel : KernelNetlinkCallerBase {
   int ipNeighDel(int, unsigned, IpGenAddr const&, NeighState const&) override { return 0; }
 };
 
-template <class T> Ptr<T> table(char const* path) {
+template <class T> Ptr<T> table(char const* path, char const* rows, U32 capacity = 262'144) {
   static auto const manager = make<KuvSharedMem::EntityManager>("/run/bench");
   static int last = 0;
   auto const place = path + std::to_string(++last);
-  manager->doMount(place, Kuv::typeName(*make<T>()), {true, {{"arpEntry", 262144}}});
+  manager->doMount(place, Kuv::typeName(*make<T>()), {true, {{rows, capacity}}});
   return boost::static_pointer_cast<T>(manager->getEntity(place));
 }
 
 // Everything below 10.0.0.0/8 is on one interface.
 struct OneVrf : Kuv::Entity {
-  Ptr<KernelNetInfo::ArpIntfStatus> const kernel = table<KernelNetInfo::ArpIntfStatus>("kernel");
+  Ptr<KernelNetInfo::ArpIntfStatus> const kernel = table<KernelNetInfo::ArpIntfStatus>("kernel", "arpEntry");
   Ptr<KernelNetInfo::Status> const interfaces = make<KernelNetInfo::Status>();
   Ptr<Interface::DeviceIntfStatusDir> const devices = make<Interface::DeviceIntfStatusDir>();
-  Ptr<Table::Status> const published = table<Table::Status>("status");
-  Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> const routes = make<Quarm::Fib::ConnectedAndUnderRouteStatus>();
+  Ptr<Table::Status> const published = table<Table::Status>("status", "arpEntry");
   KUV_CHILD(KernelNetInfo::Root, kniRoot)
   KUV_CHILD(KernelNetInfo::ArpIntfStatusManagerRoot, neighborRoot)
-  KUV_CHILD(VrfPrefixSet, learned)
-  KUV_CHILD(VrfPrefixSet, configured)
-  KUV_CHILD(Routing::TrieGen, trie)
-  KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, builder)
   KUV_CHILD(ArpStatusStandbyManager, standby)
-  KUV_CHILD(ArpStatusManager, manager)
 
   explicit OneVrf(U32 neighbors) {
     auto const device = make<Interface::IntfStatus>();
@@ -53,13 +50,13 @@ struct OneVrf : Kuv::Entity {
     devices->intfStatusByIfIndexIs(ifIndex, {device, "et1", ifIndex});
     interfaces->interfaceIs({ifIndex, "et1", 0x40, 1, {}});
     for (U32 i = 0; i < neighbors; ++i) learn(i);
-    routes->routeIs({Prefix("10.0.0.0/8"), {port}});
-    trieIs({"connTrie", Kovnet::ipv4()});
-    builderIs({routes, trie()});
-    learnedIs();
-    configuredIs();
     kniRootIs({interfaces});
   }
+  virtual void active() = 0;
+  virtual Ptr<ArpActiveManager> activeManager() const = 0;
+  virtual void routeIs(Prefix const& prefix) = 0;
+  virtual void routeDel(Prefix const& prefix) = 0;
+
   ManagerInputs common() {
     return {.vrfName = "blue",
             .vrfId = 1,
@@ -74,36 +71,116 @@ struct OneVrf : Kuv::Entity {
             .clock = Kuv::activityManager().clock(),
             .sharedMemory = {}};
   }
-  void active() {
-    managerIs({.manager = common(),
-               .active = {.netlinkSocket = make<NetlinkSocket>(),
-                          .kernelNetlinkCaller = make<NoKernel>(),
-                          .hostInjectConfig = {},
-                          .arpManagerConfig = {},
-                          .refreshDispatcher = {},
-                          .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-                          .inputStatusVrf = {},
-                          .inputPerAfVrf = {},
-                          .fibReadyVrf = {},
-                          .reconcileSm = {},
-                          .vrfIdMap = {},
-                          .arpReviewedVrf = make<ArpReviewedVrf>(),
-                          .dynamicLinkLocalsPerIntf = {},
-                          .staticLinkLocalsPerIntf = {}},
-               .sets = {learned(), configured()},
-               .connectedAndUnderRouteStatus = routes,
-               .trie = trie(),
-               .ipStatus = make<ArpIpStatus>()});
+  static Ptr<FibReadyVrf> fibReady() {
+    auto const ready = make<FibReadyVrf>();
+    ready->readyIs(true);
+    return ready;
+  }
+  static ActiveManagerInputs activeInputs() {
+    return {.netlinkSocket = make<NetlinkSocket>(),
+            .kernelNetlinkCaller = make<NoKernel>(),
+            .hostInjectConfig = {},
+            .arpManagerConfig = {},
+            .refreshDispatcher = {},
+            .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+            .inputStatusVrf = {},
+            .inputPerAfVrf = {},
+            .fibReadyVrf = fibReady(),
+            .reconcileSm = {},
+            .vrfIdMap = {},
+            .arpReviewedVrf = make<ArpReviewedVrf>(),
+            .dynamicLinkLocalsPerIntf = {},
+            .staticLinkLocalsPerIntf = {}};
   }
   void learn(U32 number, U8 mac = 2) {
     EthAddr ethAddr;
     ethAddr.b = {2, 0, 0, 0, 0, mac};
     kernel->arpEntryIs({{ifIndex, address(number), nsId}, ethAddr, false});
   }
-  bool atRest() {
-    return manager()->reviewedOnce() && manager()->unsettledSize() == 0 &&
-           manager()->arpNeighborDirCodef()->backlogSize() == 0;
+  bool atRest() const {
+    auto const manager = activeManager();
+    return manager->reviewedOnce() && manager->unsettledSize() == 0 &&
+           manager->arpNeighborDirCodef()->backlogSize() == 0;
   }
+  void rest() const {
+    while (!atRest()) Kuv::activityManager().turn(0);
+  }
+};
+
+struct ByConnectedRoutes : OneVrf {
+  Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> const routes = make<Quarm::Fib::ConnectedAndUnderRouteStatus>();
+  KUV_CHILD(VrfPrefixSet, learned)
+  KUV_CHILD(VrfPrefixSet, configured)
+  KUV_CHILD(Routing::TrieGen, trie)
+  KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, builder)
+  KUV_CHILD(ArpStatusManager, manager)
+
+  explicit ByConnectedRoutes(U32 neighbors) : OneVrf(neighbors) {
+    routeIs(Prefix("10.0.0.0/8"));
+    trieIs({"connTrie", Kovnet::ipv4()});
+    builderIs({routes, trie()});
+    learnedIs();
+    configuredIs();
+  }
+  void active() override {
+    managerIs({.manager = common(),
+               .active = activeInputs(),
+               .sets = {learned(), configured()},
+               .connectedAndUnderRouteStatus = routes,
+               .trie = trie(),
+               .ipStatus = make<ArpIpStatus>()});
+  }
+  Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
+  void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, {port}}); }
+  void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
+};
+
+struct ByFib : OneVrf {
+  using Type = Routing::Fib::RouteType;
+  Ptr<Quarm::Fib::RouteStatus> const routes = table<Quarm::Fib::RouteStatus>("routes", "route");
+  Ptr<Quarm::FibGen::ForwardingStatus> const fecs = table<Quarm::FibGen::ForwardingStatus>("fecs", "fecDirect", 16);
+  Ptr<VrfAggNexthopRequest> const requests = make<VrfAggNexthopRequest>();
+  KUV_CHILD(VrfAddrSet, neighborsPerPrefix)
+  KUV_CHILD(Routing::Trie, trie)
+  KUV_CHILD(Routing::TrieBuilder, builder)
+  KUV_CHILD(ArpManager, manager)
+
+  explicit ByFib(U32 neighbors, U32 otherRoutes = 0, U32 nexthops = 0) : OneVrf(neighbors) {
+    fecIs(straight);
+    fecIs(other);
+    routeIs(Prefix("10.0.0.0/8"));
+    for (U32 i = 0; i < otherRoutes; ++i) {  // 11.0.0.0/24 and on
+      IpAddr const network(Kovnet::Bytes<4>{{U8(11 + (i >> 16)), U8(i >> 8), U8(i), 0}});
+      routes->routeIs({Prefix(network, 24), straight, Type::forward, 1});
+    }
+    for (U32 i = 0; i < nexthops; ++i) requests->ipRequestIs({{address(i), "bfd"}, {}});
+    trieIs();
+    builderIs({routes, trie()});
+    neighborsPerPrefixIs();
+  }
+  void active() override {
+    managerIs({.manager = common(),
+               .active = activeInputs(),
+               .fib = {.forwardingStatus = fecs,
+                       .perVrfForwardingStatus = fecs,
+                       .neighborsPerPrefix = neighborsPerPrefix(),
+                       .allFecsVrfList = make<AllFecsVrfList>(),
+                       .virtualIpAsReceiveRoute = make<VirtualIpAsReceiveRoute>(),
+                       .vrfAggNexthopRequest = requests,
+                       .clientNexthopStatus = make<ClientNexthop>(),
+                       .clientNexthopAgg = make<ClientNexthopAgg>(),
+                       .nhAggOpIntfIdInput = make<MonitoredNexthop::Input::Status>()},
+               .routeStatus = routes,
+               .trie = trie(),
+               .ipStatus = make<ArpIpStatus>(),
+               .virtualIps = make<MasksForVirtualIp>()});
+  }
+  Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
+  void fecIs(FecId fecId, char const* gateway = "") {
+    fecs->fecDirectIs({fecId, {{IpGenAddr(gateway), port}, {IpGenAddr(), port}}});
+  }
+  void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, straight, Type::forward, 1}); }
+  void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
 };
 
 // Of the change itself, and of every turn until all that it has put off is done.
@@ -126,28 +203,45 @@ double moves(OneVrf& vrf) {
   Prefix const prefix(address(0), 28);
   return timeOf([&] {
     for (int i = 0; i < 100; ++i) {
-      vrf.routes->routeIs({prefix, {port}});
-      while (!vrf.atRest()) Kuv::activityManager().turn(0);
-      vrf.routes->routeDel(prefix);
-      while (!vrf.atRest()) Kuv::activityManager().turn(0);
+      vrf.routeIs(prefix);
+      vrf.rest();
+      vrf.routeDel(prefix);
+      vrf.rest();
     }
   });
+}
+
+// The FEC of 16 neighbours gets another gateway.
+double leadsElsewhere(ByFib& vrf) {
+  Prefix const prefix(address(0), 28);
+  vrf.routes->routeIs({prefix, other, ByFib::Type::forward, 1});
+  vrf.rest();
+  auto const time = timeOf([&] {
+    for (int i = 0; i < 200; ++i) {
+      vrf.fecIs(other, i % 2 ? "10.9.9.9" : "10.9.9.8");
+      vrf.rest();
+    }
+  });
+  vrf.routeDel(prefix);
+  vrf.rest();
+  return time;
 }
 
 // Routes on the neighbours' interface come and go, but cover none of them.
 double passesBy(OneVrf& vrf) {
   return timeOf([&] {
     for (int i = 0; i < 100; ++i) {
-      vrf.routes->routeIs({Prefix("172.16.0.0/16"), {port}});
-      vrf.routes->routeDel(Prefix("172.16.0.0/16"));
+      vrf.routeIs(Prefix("172.16.0.0/16"));
+      vrf.routeDel(Prefix("172.16.0.0/16"));
     }
   });
 }
 
+constexpr double wanted = 0.2;  // the longest turn
+
 void fullTable(Ratios& ratios) {
   constexpr U32 full = 262'144;
-  constexpr double wanted = 0.2;
-  auto const vrf = make<OneVrf>(full);
+  auto const vrf = make<ByConnectedRoutes>(full);
   auto const record = [&](char const* event, auto change, auto done) {
     ratios.record(std::string("longest turn, 262,144 neighbours / 0.2 s: ") + event, longestTurn(change, done), wanted);
   };
@@ -161,14 +255,9 @@ void fullTable(Ratios& ratios) {
   record(
       "managed", [&] { vrf->active(); }, allPublished);
   record(
-      "address removed", [&] { vrf->routes->routeDel(prefix); },
-      [&] { return rest() && vrf->published->arpEntry().empty(); });
+      "address removed", [&] { vrf->routeDel(prefix); }, [&] { return rest() && vrf->published->arpEntry().empty(); });
   record(
-      "address added",
-      [&] {
-        vrf->routes->routeIs({prefix, {port}});
-      },
-      allPublished);
+      "address added", [&] { vrf->routeIs(prefix); }, allPublished);
   record(
       "interface looked at", [&] { vrf->manager()->handleIntf(port); }, rest);
   record(
@@ -192,26 +281,74 @@ void fullTable(Ratios& ratios) {
   record(
       "sets go", [&] { vrf->learnedDel(); }, [] { return true; });
 }
+
+void fullFib(Ratios& ratios) {
+  constexpr U32 full = 100'000;
+  auto const vrf = make<ByFib>(full, full);
+  auto const record = [&](char const* event, auto change, auto done) {
+    ratios.record(std::string("longest turn, 100,000 neighbours and FIB routes / 0.2 s: ") + event,
+                  longestTurn(change, done), wanted);
+  };
+  auto const rest = [&] { return vrf->atRest(); };
+  auto const allPublished = [&] { return rest() && vrf->published->arpEntry().size() == full; };
+  record(
+      "managed", [&] { vrf->active(); }, allPublished);
+  record(
+      "their FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); }, rest);
+  record(
+      "their route goes", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
+      [&] { return rest() && vrf->published->arpEntry().empty(); });
+  vrf->routeIs(Prefix("10.0.0.0/8"));  // they have left the kernel, too: a new manager finds them again
+  record(
+      "manager replaced",
+      [&] {
+        vrf->managerDel();
+        vrf->active();
+      },
+      allPublished);
+  // The VRF goes. Its neighbours are withdrawn one by one, in slices.
+  ArpManagerCommon& manager = *vrf->manager();
+  for (auto const& [key, entry] : vrf->published->arpEntry()) manager.withdraw(IpGenAddr(key.addr), IntfId(key.intfId));
+  record(
+      "manager ends", [&] { vrf->managerDel(); }, [] { return true; });
+  record(
+      "sets go", [&] { vrf->neighborsPerPrefixDel(); }, [] { return true; });
+}
 }  // namespace
 
 int main() {
   Ratios ratios;
-  auto const few = make<OneVrf>(1000), many = make<OneVrf>(100'000), sixteen = make<OneVrf>(16);
-  for (auto const& vrf : {few, many, sixteen}) {
+  auto const begin = [](Ptr<OneVrf> const& vrf) {
     vrf->active();
-    while (!vrf->atRest()) Kuv::activityManager().turn(0);
-  }
-  auto const waiting = make<OneVrf>(50'000), none = make<OneVrf>(0);
+    vrf->rest();
+  };
+  auto const few = make<ByConnectedRoutes>(1000), many = make<ByConnectedRoutes>(100'000),
+             sixteen = make<ByConnectedRoutes>(16);
+  auto const fewByFib = make<ByFib>(1000), manyByFib = make<ByFib>(100'000, 100'000, 1000),
+             sixteenByFib = make<ByFib>(16);
+  for (Ptr<OneVrf> const& vrf : {Ptr<OneVrf>(few), Ptr<OneVrf>(many), Ptr<OneVrf>(sixteen), Ptr<OneVrf>(fewByFib),
+                                 Ptr<OneVrf>(manyByFib), Ptr<OneVrf>(sixteenByFib)})
+    begin(vrf);
+  auto const waiting = make<ByConnectedRoutes>(50'000), none = make<ByConnectedRoutes>(0);
   for (auto const& vrf : {waiting, none}) {
-    vrf->routes->routeDel(Prefix("10.0.0.0/8"));
-    vrf->active();
-    while (!vrf->atRest()) Kuv::activityManager().turn(0);
+    vrf->routeDel(Prefix("10.0.0.0/8"));
+    begin(vrf);
   }
   for (int round = 0; round < 7; ++round) {
     ratios.record("a route that covers none of 50,000 waiting neighbours / none waits", passesBy(*waiting),
                   passesBy(*none));
     ratios.record("a learned neighbour among 100,000 / among 1,000", changes(*many), changes(*few));
     ratios.record("a change of a route with 16 neighbours, 100,000 elsewhere / none", moves(*many), moves(*sixteen));
+    ratios.record("by the FIB's routes: a learned neighbour among 100,000 / among 1,000", changes(*manyByFib),
+                  changes(*fewByFib));
+    ratios.record("a learned neighbour by the FIB's routes / by connected ones", changes(*manyByFib), changes(*many));
+    ratios.record("a FIB route with 16 neighbours, all of 100,000 elsewhere / none", moves(*manyByFib),
+                  moves(*sixteenByFib));
+    ratios.record("a FEC of 16 neighbours, all of 100,000 elsewhere / none", leadsElsewhere(*manyByFib),
+                  leadsElsewhere(*sixteenByFib));
   }
-  for (int round = 0; round < 3; ++round) fullTable(ratios);
+  for (int round = 0; round < 3; ++round) {
+    fullTable(ratios);
+    fullFib(ratios);
+  }
 }

@@ -12,6 +12,7 @@
 // route above it is whoever is configured or a next hop and is covered: they stand nowhere. By a FEC it is who stands
 // below its prefixes. Learned neighbours that wait are concerned as well.
 #include "Arp/manager/ArpManager.h"
+#include "Arp/view/RouteLookup.h"
 
 namespace Arp {
 
@@ -19,7 +20,7 @@ namespace Arp {
 
 void ArpManagerBase::handleRoute(IpGenPrefix const& prefix) {
   TRACE(8, "vrf {} vrfId {} route {}", vrfName(), common.vrfId, prefix);
-  if (prefix.isNullPrefix()) return;
+  if (prefix.isNullPrefix()) return TRACE(8, "vrf {} ignoring null prfix", vrfName());
   settleBelow(prefix, prefix);
   settlePending(prefix);
   auto const above = validRouteAbove(prefix);
@@ -27,10 +28,12 @@ void ArpManagerBase::handleRoute(IpGenPrefix const& prefix) {
 }
 
 void ArpManagerBase::handleFec(FecId const& fecId) {
-  auto const list = adjacencyToPrefix(fecId);
-  if (!list) return;
   TRACE(8, "vrf {} vrfId {} fecId {}", vrfName(), common.vrfId, fecId);
+  auto const list = adjacencyToPrefix(fecId);
+  if (!list) return TRACE(6, "prefixList empty for fecId {} in {}", fecId, managerName());
+  getIntfsForPrefixList(*list);
   for (auto const& [prefix, addresses] : list->prefix()) {
+    TRACE(6, "fecId {} prefix {} count {}", fecId, prefix, addresses);
     if (prefix.isHost()) {
       settleLater(prefix.ipGenAddr());  // it may stand elsewhere, because of a tunnel
     } else {
@@ -154,6 +157,13 @@ void ArpManagerBase::takeUpPublished() {
 
 // ---- on which FECs they depend
 
+void ArpManagerBase::getIntfsForPrefixList(PrefixList& list) const {
+  Quarm::FibGen::Fec fec;
+  if (fib.forwardingStatus->fecDirectFind(list.fecId(), fec) != Quarm::Found::yes) return;
+  list.intfDelAll();
+  for (auto const& via : makeArpFec(fec).vias) list.intfIs(via.intfId);
+}
+
 void ArpManagerBase::follow(Place const& place, IpGenAddr const& addr, int by) {
   dependsOn(place.fecId, place.prefix, by);
   dependsOn(place.tunnelFecId, IpGenPrefix(addr), by);
@@ -163,6 +173,7 @@ void ArpManagerBase::dependsOn(FecId const& fecId, IpGenPrefix const& prefix, in
   if (fecId == FecId()) return;
   bool const known = adjacencyToPrefixHas(fecId);
   auto const list = adjacencyToPrefixIs(fecId);
+  if (!known) getIntfsForPrefixList(*list);
   U32 const addresses = list->prefix(prefix) + by;
   addresses ? list->prefixIs(prefix, addresses) : void(list->prefixDel(prefix));
   if (list->prefix().empty()) adjacencyToPrefixDel(fecId);
@@ -173,19 +184,43 @@ void ArpManagerBase::maybeAddOrDeleteFecVrfList(FecId const& fecId) {
   auto& lists = *fib.allFecsVrfList;
   auto const list = lists.fecVrfListIs(fecId);
   if (adjacencyToPrefixHas(fecId)) {
-    TRACE(6, "add vrf {} to fecVrfList for fecId {}, {}", vrfName(), fecId, managerAf());
+    TRACE(6, "add vrf {} to fecVrfList for fecId {}, {}", vrfName(), fecId, afStr());
     return list->vrfNameIs(vrfName());
   }
-  TRACE(6, "delete vrf {} from fecVrfList for fecId {}, {}", vrfName(), fecId, managerAf());
+  TRACE(6, "delete vrf {} from fecVrfList for fecId {}, {}", vrfName(), fecId, afStr());
   list->vrfNameDel(vrfName());
   if (list->vrfName().empty()) lists.fecVrfListDel(fecId);
 }
 
+// ---- for whoever examines a running manager
+
 FecId ArpManagerBase::prefixToAdjacency(IpGenPrefix const& prefix) const {
-  auto const set = fib.neighborsPerPrefix->ipsForPrefix(prefix);
-  if (!set) return {};
-  for (auto const& ip : set->ip()) return place(ip.ipAddr).fecId;
+  for (auto const& [addr, below] : place().from(prefix.ipGenAddr())) {
+    if (!prefix.contains(addr)) break;
+    if (below.prefix == prefix) return below.fecId;
+  }
   return {};
+}
+
+Ptr<PrefixList const> ArpManagerBase::pendingPrefixesForFec(FecId const& fecId) const {
+  return fib.forwardingStatus->fecDirectHas(fecId) ? nullptr : adjacencyToPrefix(fecId);
+}
+
+FecId ArpManagerBase::pendingPrefixToFec(IpGenPrefix const& prefix) const {
+  auto const fecId = prefixToAdjacency(prefix);
+  return pendingPrefixesForFec(fecId) ? fecId : FecId();
+}
+
+std::vector<IpGenAddr> ArpManagerBase::pendingIpsForFec(FecId const& fecId) const {
+  std::vector<IpGenAddr> waiting;
+  for (auto const& [addr, below] : place()) {
+    if (below.fecId == fecId && pendingPrefixesForFec(fecId)) waiting.push_back(addr);
+  }
+  return waiting;
+}
+
+Ptr<AddrSet> ArpManagerBase::pendingStaticIpsForPrefix(IpGenPrefix const& prefix) const {
+  return pendingPrefixToFec(prefix) == FecId() ? nullptr : fib.neighborsPerPrefix->ipsForPrefix(prefix);
 }
 
 }  // namespace Arp

@@ -34,12 +34,12 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
   watch(&retry_, &Kuv::Alarm::due, &ArpActiveManager::handleClock);
   watch(this, &ArpActiveManager::kniReviewedCountChanged, &ArpActiveManager::updateReviewedOnce);
   auto const& status = active.inputStatusVrf;
-  watch(status, af == Kovnet::ipv4() ? &InputStatusVrf::ipv4Changed : &InputStatusVrf::ipv6Changed,
+  watch(status, ipv4() ? &InputStatusVrf::ipv4Changed : &InputStatusVrf::ipv6Changed,
         &ArpActiveManager::handleInputStatusIntf);
   kernelAddRetrySmIs({active.scheduler, getMgrWrapper(), active.arpManagerConfig});
   pendingCodefIs({common.clock, getMgrWrapper()});
   watch(settleTaskIs({active.scheduler, 3, "settleTask"}), &Kovkit::Task::taskRun, &ArpActiveManager::handleSettleTask);
-  for (auto const& [intfId, intfStatus] : af == Kovnet::ipv4() ? status->ipv4() : status->ipv6()) {
+  for (auto const& [intfId, intfStatus] : ipv4() ? status->ipv4() : status->ipv6()) {
     if (intfStatus->entry().empty()) status->afIntfDel(af, intfId);
     followInputStatus(intfId);
     for (auto const& [addr, entry] : intfStatus->entry())

@@ -198,7 +198,7 @@ class ArpActiveManager : public ArpManagerCommon {
   void handleConfigured(InputConfigKey const& key);  // an entry of `unheard`
   void processStaticInputConfigAdd(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
                                    InputConfigEntry const& now);
-  void processStaticInputConfigDel(InputConfigKey const& key);
+  void processStaticInputConfigDel(InputConfigKey const& key, InputConfigEntry const& old);
   void processDynamicInputConfigAdd(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
                                     InputConfigEntry const& now);
   bool shouldIgnoreDynamicEntry(Kuv::Optional<InputConfigEntry> const& old, InputConfigEntry const& now) const;

@@ -133,7 +133,7 @@ bool ArpManagerBase::publish(IpGenAddr const& addr, IntfId intfId, Adjacency con
 }
 
 void ArpManagerBase::refuse(IpGenAddr const& addr, IntfId intfId) {
-  TRACE(7, "delete neighbor {} on {} since its route does not need it", addr, intfId);
+  TRACE(7, "delete neighbor {} on {} since not adding to quarm", addr, intfId);
   pendingCodef()->delPendingNeighbor(addr, intfId);
   withdraw(addr, intfId);
   if (entryInKniArpStatus(addr, intfIdToIfIndex(intfId)) != Found::no)
@@ -250,6 +250,8 @@ bool AdjacencyManager<Family>::isArpForUnnumberedNexthopButMissingVia(IpGenAddr 
   if constexpr (Family::af == Kovnet::ipv4()) {
     auto const intf = Family::intfs(*in.ipStatus).get(intfId);
     if (!intf || intf->unnumberedIntfId() == IntfId() || !in.routeStatus->nextHopHas(addr)) return false;
+    TRACE(6, "checking if there is a fec via for vrf {} neighbor {} on {} since it is a next-hop", vrfName(), addr,
+          intfId);
     return std::none_of(at.vias.begin(), at.vias.end(),
                         [&](Fec::Via const& via) { return via.hop == addr && via.intfId == intfId; });
   } else {

@@ -65,7 +65,8 @@ struct Adjacency {
 
 struct PrefixList : Kuv::Entity {  // the prefixes whose neighbours depend on a FEC
   KUV_KEY(FecId, fecId)
-  KUV_MAP(IpGenPrefix, U32, prefix)  // how many addresses stand there
+  KUV_MAP(IpGenPrefix, U32, prefix)  // how many addresses stand or wait there
+  KUV_SET(IntfId, intf)              // of its vias; of a FEC that is missing, those it had
 };
 
 class ArpManagerBase : public ArpActiveManager {
@@ -82,16 +83,34 @@ class ArpManagerBase : public ArpActiveManager {
   // ---- Adjacencies.cpp
   void handleRoute(IpGenPrefix const& prefix);  // added, changed or removed
   void handleFec(FecId const& fecId);
-  FecId prefixToAdjacency(IpGenPrefix const& prefix) const;  // on which the neighbours below a prefix depend
   KUV_CHILDREN(FecId, PrefixList, adjacencyToPrefix)
   KUV_MAP(IpGenAddr, Place, place)  // of everybody who stands or waits somewhere
 
   // ---- Nexthops.cpp
-  void handleClientNexthop(ClientNexthopKey const& key);
+  void handleClientNexthopCommon(ClientNexthopKey const& key);
   void doUpdateClientNexthop(bool add, IpGenAddr const& addr, IntfId intfId, String const& client);
   void doUpdateFibNexthop(bool add, IpGenAddr const& addr, IntfId intfId) {
     doUpdateClientNexthop(add, addr, intfId, "Fib");
   }
+
+  // ---- For whoever examines a running manager; the agent does without.
+  FecId prefixToAdjacency(IpGenPrefix const& prefix) const;  // on which the neighbours below a prefix depend
+  // Who waits for a FEC depends on one that the FIB does not have.
+  Ptr<PrefixList const> pendingPrefixesForFec(FecId const& fecId) const;
+  FecId pendingPrefixToFec(IpGenPrefix const& prefix) const;
+  std::vector<IpGenAddr> pendingIpsForFec(FecId const& fecId) const;
+  Ptr<AddrSet> pendingStaticIpsForPrefix(IpGenPrefix const& prefix) const;
+  void handleGenRoute(IpGenPrefix const& prefix) { handleRoute(prefix); }
+  void updateEntryForPrefix(IpGenPrefix const& prefix) { settleLater(prefix.ipGenAddr()); }
+  void processDeletedInputConfigEntry(InputConfigKey const& key) { settleAddress(key.addr); }
+  bool shouldKeepOnInterface(IpGenAddr const& addr, IntfId intfId) const {
+    return shouldKeepStaticOnInterface(addr, intfId);
+  }
+  IntfId clientNexthop(ClientNexthopKey const& key) const { return fib.clientNexthopStatus->clientNexthop(key); }
+  KUV_ATTRIBUTE(bool, standby)
+  KUV_ATTRIBUTE(U32, pendingAttempt)
+  KUV_ATTRIBUTE(U32, pendingAttempts, 3)
+  KUV_ATTRIBUTE(Kuv::Seconds, pendingDelay, 5)
 
  protected:
   AdjacencyInputs const fib;
@@ -128,6 +147,7 @@ class ArpManagerBase : public ArpActiveManager {
   void settleBelow(IpGenPrefix const& route, IpGenPrefix const& covered);
   void settlePending(IpGenPrefix const& covered);
   void settleWithoutRoute(IpGenPrefix const& covered);
+  void getIntfsForPrefixList(PrefixList& list) const;
   void follow(Place const& place, IpGenAddr const& addr, int by);
   void dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by);
   void maybeAddOrDeleteFecVrfList(FecId const& fecId);
@@ -152,6 +172,8 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   } const in;
   explicit AdjacencyManager(Inputs inputs);
   Adjacency adjacencyOf(IpGenAddr const& addr) const override;
+  void handleFibNexthop(IpGenAddr const& addr);
+  KUV_MAP(P, typename RoutesOf<P>::Route, prefixToRoute, .key)  // for others; the manager looks into the table
 
  private:
   bool ipIntfHas(IntfId intfId) const override { return Family::intfs(*in.ipStatus).has(intfId); }
@@ -159,7 +181,6 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   bool isArpEntryRequired(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const override;
   bool isArpForUnnumberedNexthopButMissingVia(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const override;
   Adjacency byRoutes(IpGenAddr const& addr) const;
-  void handleFibNexthop(IpGenAddr const& addr);
   void followVirtualIps();
   bool isVirtual(IpGenAddr const& addr) const;
   void handleVirtualIpAsReceiveRoute();

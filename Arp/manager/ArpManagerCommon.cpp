@@ -53,7 +53,7 @@ template <class F> void ArpManagerCommon::eachNeighbor(U32 ifIndex, F use) const
   auto const each = [&](auto const& changeCounts) {
     for (auto const& [addr, count] : changeCounts) use(addr);
   };
-  af_ == Kovnet::ipv4() ? each(neighbors->arpChgCount()) : each(neighbors->neighborChgCount());
+  ipv4() ? each(neighbors->arpChgCount()) : each(neighbors->neighborChgCount());
 }
 
 // ---- interfaces
@@ -144,7 +144,7 @@ void ArpManagerCommon::handleNeighborDir(KernelNetInfo::InterfaceKey const& key,
 void ArpManagerCommon::followNeighbors(U32 ifIndex) {
   auto const handle = [this, ifIndex](auto const& addr) { handleKernelArp(ifIndex, addr); };
   auto const neighbors = common.neighborDir->neighborDirByInterface(ifIndex);
-  if (af_ == Kovnet::ipv4()) {
+  if (ipv4()) {
     watch(neighbors, &NeighborDirByInterface::arpChgCountChanged, handle);
   } else {
     watch(neighbors, &NeighborDirByInterface::neighborChgCountChanged, handle);
@@ -213,7 +213,7 @@ Kuv::Optional<ArpGenEntryStatus> ArpManagerCommon::kniToGenEntryStatus(IpGenAddr
 // ---- the neighbour table
 
 Quarm::QuarmMap<Table::ArpEntry>& ArpManagerCommon::quarmEntries() const {
-  return af_ == Kovnet::ipv4() ? common.arpQuarm->arpEntry_ : common.arpQuarm->neighborEntry_;
+  return ipv4() ? common.arpQuarm->arpEntry_ : common.arpQuarm->neighborEntry_;
 }
 
 bool ArpManagerCommon::quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId) {
@@ -248,8 +248,7 @@ void ArpManagerCommon::quarmedArpEntryDel(IpGenAddr const& addr, IntfId intfId) 
 
 void ArpManagerCommon::doArpQuarmCleanup() {
   if (common.vrfId == VrfId(0) || common.vrfId == VrfId()) return;
-  TRACE(7, "vrf {} deleting all {} entries with vrfId {}", vrfName(), af_ == Kovnet::ipv4() ? "v4" : "v6",
-        common.vrfId);
+  TRACE(7, "vrf {} deleting all {} entries with vrfId {}", vrfName(), afStr(), common.vrfId);
   for (auto const& [key, entry] : quarmEntries().walk()) {
     if (key.vrfId == common.vrfId) withdraw(IpGenAddr(key.addr), IntfId(key.intfId));
   }

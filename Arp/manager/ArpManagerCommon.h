@@ -48,6 +48,8 @@ class ArpManagerCommon : public Kuv::StateMachine {
   ArpManagerCommon(ManagerInputs inputs, AddressFamily af);
   VrfName const& vrfName() const { return common.vrfName; }
   AddressFamily managerAf() const { return af_; }
+  bool ipv4() const { return af_ == Kovnet::ipv4(); }
+  char const* afStr() const { return ipv4() ? "v4" : "v6"; }
 
   void handleIntf(IntfId intfId);                                 // looks at everything on an interface
   void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);       // looks at one neighbour in the kernel

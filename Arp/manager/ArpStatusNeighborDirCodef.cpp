@@ -32,7 +32,7 @@ void ArpStatusNeighborDirCodef::lookAtLeft(InputConfigKey const& neighbor) {
 }
 
 std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {
-  bool const v4 = in.parent->managerAf() == Kovnet::ipv4();
+  bool const v4 = in.parent->ipv4();
   TRACE(6, "start backlog processing at ifIndex {} in vrf {} with {} items in the backlog",
         v4 ? place_.bookmark : place6_.bookmark, in.parent->vrfName(), backlogSize());
   auto done = takeBackLeft(start);

@@ -67,7 +67,7 @@ void ArpActiveManager::handleInputConfigEntry(InputConfigKey const& key, Entry c
   if (now) {
     isDynamic(*now) ? processDynamicInputConfigAdd(key, old, *now) : processStaticInputConfigAdd(key, old, *now);
   } else if (old) {
-    isDynamic(*old) ? deleteInputStatusEntry(key.addr, key.intfId) : processStaticInputConfigDel(key);
+    processStaticInputConfigDel(key, *old);
   }
 }
 
@@ -81,9 +81,11 @@ void ArpActiveManager::processStaticInputConfigAdd(InputConfigKey const& key, En
   settleAddress(key.addr);
 }
 
-void ArpActiveManager::processStaticInputConfigDel(InputConfigKey const& key) {
+// Another entry may decide now.
+void ArpActiveManager::processStaticInputConfigDel(InputConfigKey const& key, InputConfigEntry const& old) {
   TRACE(8, "del vrf {} {}", vrfName(), key);
-  settleAddress(key.addr);  // another entry may decide now
+  if (isDynamic(old)) deleteInputStatusEntry(key.addr, key.intfId);
+  settleAddress(key.addr);
 }
 
 // reachable: the address can be a neighbour on this interface.
@@ -182,7 +184,7 @@ void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, E
   TRACE(8, "add vrf {} {} => mac {} type {} source {}", vrfName(), key, now.ethAddr, now.type, now.source);
   if (old && !isDynamic(*old)) {
     deleteInputStatusEntry(key.addr, key.intfId);  // the kernel's entry is replaced
-    processStaticInputConfigDel(key);
+    settleAddress(key.addr);
   } else if (shouldIgnoreDynamicEntry(old, now)) {
     return;
   }
@@ -191,7 +193,10 @@ void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, E
 
 // Among the lower sources the first one that names a neighbour keeps it.
 bool ArpActiveManager::shouldIgnoreDynamicEntry(Entry const& old, InputConfigEntry const& now) const {
-  return old && shouldIgnoreChangeToDynamic(now, *old);
+  if (!old || !shouldIgnoreChangeToDynamic(now, *old)) return false;
+  TRACE(8, "ignore vrf {} neighbor {} on {} from source {} was source {}", vrfName(), now.addr, now.intfId, now.source,
+        old->source);
+  return true;
 }
 bool ArpActiveManager::shouldIgnoreChangeToDynamic(InputConfigEntry const& config,
                                                    InputStatusEntry const& status) const {

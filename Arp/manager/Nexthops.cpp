@@ -14,19 +14,20 @@ bool ArpManagerBase::isNexthopOfRoute(IpGenAddr const& addr) const {
 
 void ArpManagerBase::followClientNexthops() {
   auto const follow = [this](auto const& requests, auto changed) {
-    watch(fib.vrfAggNexthopRequest, changed, &ArpManagerBase::handleClientNexthop);
-    for (auto const& [key, request] : requests) handleClientNexthop(key);
+    watch(fib.vrfAggNexthopRequest, changed, &ArpManagerBase::handleClientNexthopCommon);
+    for (auto const& [key, request] : requests) handleClientNexthopCommon(key);
   };
   auto const& all = *fib.vrfAggNexthopRequest;
-  managerAf() == Kovnet::ipv4() ? follow(all.ipRequest(), &VrfAggNexthopRequest::ipRequestChanged)
-                                : follow(all.ip6Request(), &VrfAggNexthopRequest::ip6RequestChanged);
+  ipv4() ? follow(all.ipRequest(), &VrfAggNexthopRequest::ipRequestChanged)
+         : follow(all.ip6Request(), &VrfAggNexthopRequest::ip6RequestChanged);
 }
 
-void ArpManagerBase::handleClientNexthop(ClientNexthopKey const& key) {
+void ArpManagerBase::handleClientNexthopCommon(ClientNexthopKey const& key) {
   auto const& all = *fib.vrfAggNexthopRequest;
-  auto const& requests = managerAf() == Kovnet::ipv4() ? all.ipRequest_ : all.ip6Request_;
-  TRACE(3, "vrf {} next-hop {} client {}", vrfName(), key.ipAddr, key.client);
-  doUpdateClientNexthop(requests.has(key), key.ipAddr, requests.get(key).intfId, key.client);
+  auto const& requests = ipv4() ? all.ipRequest_ : all.ip6Request_;
+  auto const intfId = requests.get(key).intfId;
+  TRACE(3, "vrf {} nexthop {} on {} client {}", vrfName(), key.ipAddr, intfId, key.client);
+  doUpdateClientNexthop(requests.has(key), key.ipAddr, intfId, key.client);
 }
 
 void ArpManagerBase::doUpdateClientNexthop(bool add, IpGenAddr const& addr, IntfId intfId, String const& client) {
@@ -35,10 +36,12 @@ void ArpManagerBase::doUpdateClientNexthop(bool add, IpGenAddr const& addr, Intf
   auto& byClient = *fib.clientNexthopStatus;
   auto& byNexthop = *fib.clientNexthopAgg;
   bool const known = byClient.clientNexthopHas(key);
-  TRACE(3, "{} vrf {} next-hop {} on {} for client {}", add ? "adding" : "removing", vrfName(), addr, intfId, client);
+  TRACE(3, "{} vrf {} next-hop {} on {} for client {} nhEntryExists {} nhAggExists {}", add ? "adding" : "removing",
+        vrfName(), addr, intfId, client, known, byNexthop.clientNexthopHas({addr, intfId}));
   if (known) {
     auto const before = byClient.clientNexthop(key);
-    if (add && before == intfId) return;
+    if (add && before == intfId)
+      return TRACE(3, "duplicate add for vrf {} next-hop {} on {} for client {}", vrfName(), addr, intfId, client);
     byClient.clientNexthopDel(key);
     auto const clients = byNexthop.clientNexthopIs({addr, before});
     clients->clientDel(client);
@@ -70,7 +73,9 @@ void ArpManagerBase::settleNexthop(IpGenAddr const& addr, Adjacency const& at) {
     }
   }
   for (auto const intfId : before) {
-    if (!contains(now, intfId)) monitored.nextHopDel({addr, intfId});
+    if (contains(now, intfId)) continue;
+    TRACE(3, "vrf {} delete {} {} from nhAggOpIntfIdInput", vrfName(), addr, intfId);
+    monitored.nextHopDel({addr, intfId});
   }
   for (auto const intfId : now) {
     if (eligibleMonitoredNextHopEntry(intfId, addr)) monitored.nextHopIs({addr, intfId});

@@ -109,7 +109,7 @@ struct Bed : Kuv::Entity {
         .manager = manager(v6),
         .active = {.netlinkSocket = socket,
                    .kernelNetlinkCaller = caller,
-                   .hostInjectConfig = {},
+                   .hostInjectConfig = hostInject,
                    .arpManagerConfig = Pelmo::make<ArpManagerConfig>(),
                    .refreshDispatcher = refreshDispatcher,
                    .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
@@ -225,6 +225,7 @@ struct Bed : Kuv::Entity {
   Ptr<VrfPrefixSet> const published4and6 = Pelmo::make<VrfPrefixSet>(), configured4and6 = Pelmo::make<VrfPrefixSet>();
   Ptr<Counted<KernelNetlinkCallerV4>> const caller = Pelmo::make<Counted<KernelNetlinkCallerV4>>();
   Ptr<Counted<KernelNetlinkCallerV6>> const caller6 = Pelmo::make<Counted<KernelNetlinkCallerV6>>();
+  Ptr<HostInject::HostInjectConfig> hostInject;
   Ptr<FibReadyVrf> const fibReady = Pelmo::make<FibReadyVrf>();
   Ptr<ArpReviewedVrf> const reviewed = Pelmo::make<ArpReviewedVrf>();
   Ptr<AgentRunMode> const runMode = Pelmo::make<AgentRunMode>();

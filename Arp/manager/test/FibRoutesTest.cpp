@@ -1,9 +1,12 @@
 // The manager by the FIB's routes against its rule, a plain function of what the switch's tables say.
 //
 // Routes of all types, FECs, configured and learned neighbours, next hops and virtual addresses change at random, and
-// the manager is replaced in between. Whenever all that has come to rest and every route has its FEC, kernel, neighbour
-// table and monitored next hops are what the rule says, and no learned neighbour is missing that it allowed all the
-// time. Half of the runs cut all long work into slices of one item.
+// the manager is replaced in between, sometimes before the VRF has its routes. Whenever all that has come to rest and
+// every route has its FEC, kernel, neighbour table and monitored next hops are what the rule says. No learned neighbour
+// is missing that the rule allowed all the time, and nobody has left the table even for a moment whom it did not
+// refuse. Half of the runs cut all long work into slices of one item.
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "Arp/manager/ArpManager.h"
@@ -82,7 +85,7 @@ struct World {
   struct Configured {
     EthAddr mac;
     ArpSource source;
-    bool operator==(Configured const&) const = default;
+    bool permanent;
   };
   std::map<IpGenPrefix, Route> routes;
   std::map<FecId, std::vector<Fec::Via>> fecs;
@@ -91,6 +94,7 @@ struct World {
   std::set<IpGenAddr> virtualIps;
   bool asReceiveRoute = false;
   std::set<IntfId> unnumbered;
+  int injected = -1;  // below a route of this length every host on Ethernet1 is wanted
 
   std::vector<Fec::Via> const* vias(Route const& route) const {
     auto const found = fecs.find(route.fecId);
@@ -127,25 +131,34 @@ struct World {
   }
   Configured const* permanent(Neighbor const& neighbor) const {
     auto const [addr, intfId] = neighbor;
-    auto found = configured.find(neighbor);
-    if (found == configured.end() && addr.isV4()) found = configured.find({addr, {}});
-    if (found == configured.end()) return nullptr;
+    auto const* const entry = permanentEntry(neighbor);
+    if (!entry || addr.isV6LinkLocal()) return intfId == IntfId() ? nullptr : entry;
     auto const all = viasOf(addr);
     if (tunnel(all)) return nullptr;
     for (auto const& via : all) {
-      if (via.intfId == intfId && (routeOf(addr)->first.isHost() || via.hop == IpGenAddr())) return &found->second;
+      if (via.intfId == intfId && (routeOf(addr)->first.isHost() || !hasGateway(via))) return entry;
     }
     return nullptr;
   }
+  Configured const* permanentEntry(Neighbor const& neighbor) const {
+    auto found = configured.find(neighbor);
+    if (found == configured.end() && neighbor.first.isV4()) found = configured.find({neighbor.first, {}});
+    return found == configured.end() || !found->second.permanent ? nullptr : &found->second;
+  }
+  static bool hasGateway(Fec::Via const& via) { return via.hop != IpGenAddr() && via.hop != IpGenAddr("0.0.0.0"); }
   bool mayBeLearned(Neighbor const& neighbor) const {
     auto const [addr, intfId] = neighbor;
+    if (addr.isV6LinkLocal()) return true;
     auto const all = viasOf(addr);
     auto const named = nexthops.find({addr, "Fib"});
     if (addr.isV4() && unnumbered.contains(intfId) && named != nexthops.end() &&
         std::find(all.begin(), all.end(), Fec::Via{addr, intfId}) == all.end())
       return false;
-    return !tunnel(all) && std::any_of(all.begin(), all.end(), [&](Fec::Via const& via) {
-      return via.intfId == intfId && (via.hop == IpGenAddr() || (via.hop == addr && routeOf(addr)->first.isHost()));
+    if (all.empty() || tunnel(all)) return false;
+    auto const route = routeOf(addr)->first;
+    if (intfId == IntfId("Ethernet1") && route.len() == injected) return true;
+    return std::any_of(all.begin(), all.end(), [&](Fec::Via const& via) {
+      return via.intfId == intfId && (!hasGateway(via) || (via.hop == addr && route.isHost()));
     });
   }
   std::set<Neighbor> monitored() const {
@@ -169,11 +182,17 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   std::mt19937 random{GetParam()};
   std::vector<String> done;
   std::map<Neighbor, EthAddr> allowed;  // learned, and at no time since refused by the rule
+  std::set<Neighbor> standing;          // published when it was last at rest, and at no time since refused
   FibRoutes() {
     if (GetParam() / 2 % 2) slices().yieldInTest = [] { return true; };
     if (!v6) {
       bed->table<Ip::Status>("ip/status")->ipIntfStatus(e2)->unnumberedIntfIdIs(e1);
       world.unnumbered.insert(e2);
+    }
+    if (GetParam() / 4 % 2) {
+      world.injected = v6 ? 64 : 24;
+      auto const config = bed->hostInject = Pelmo::make<HostInject::HostInjectConfig>();
+      config->configIs({{e1, IpGenPrefix(v6 ? "2001:db8::/32" : "10.0.0.0/8")}, U32(world.injected), 0});
     }
   }
   ~FibRoutes() override { slices().yieldInTest = nullptr; }
@@ -184,9 +203,9 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   EthAddr mac() { return EthAddr(Kuv::format("02:00:00:00:00:{}", 10 + upTo(80))); }
   IntfId intf() { return upTo(2) ? e1 : e2; }
   IpGenAddr addr() {
-    return IpGenAddr(
-        any<String>(v6 ? std::vector<String>{"2001:db8:1::3", "2001:db8:1:1::3", "2001:db8:1:1::7", "2001:db8:1:1::99"}
-                       : std::vector<String>{"10.1.0.3", "10.1.1.3", "10.1.1.7", "10.1.1.99"}));
+    return IpGenAddr(any<String>(
+        v6 ? std::vector<String>{"2001:db8:1::3", "2001:db8:1:1::3", "2001:db8:1:1::7", "2001:db8:1:1::99", "fe80::3"}
+           : std::vector<String>{"10.1.0.3", "10.1.1.3", "10.1.1.7", "10.1.1.99"}));
   }
   static FecId fecId(U64 number) { return FecId((U64(1) << 32) + number); }
   FecId fecId() { return fecId(upTo(4)); }
@@ -213,14 +232,15 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     if (v6) {
       bed->fibRoutes6->routeIs({prefix.v6Prefix(), route.fecId,
                                 type == 2   ? V6::receive
-                                : type == 3 ? V6::unusable
-                                            : V6::forward,
+                                : type == 3 ? any<V6>({V6::none, V6::unusable})
+                                            : any<V6>({V6::forward, V6::forwardV4}),
                                 1});
     } else {
+      using V4 = RouteType;
       bed->fibRoutes->routeIs({prefix.v4Prefix(), route.fecId,
-                               type == 2   ? (upTo(2) ? RouteType::receive : RouteType::receiveVirtual)
-                               : type == 3 ? RouteType::unusable
-                                           : RouteType::forward,
+                               type == 2   ? any<V4>({V4::receive, V4::receiveVirtual})
+                               : type == 3 ? any<V4>({V4::none, V4::unusable})
+                                           : any<V4>({V4::forward, V4::forwardV6, V4::receiveBroadcast}),
                                1});
     }
     note("route {} type {} fec {}", prefix, int(route.type), route.fecId);
@@ -229,7 +249,9 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     auto& vias = world.fecs[id];
     vias.clear();
     for (auto count = 1 + upTo(2); count > 0; --count) {
-      IpGenAddr const gateway = upTo(3) ? IpGenAddr() : upTo(2) ? addr() : IpGenAddr(v6 ? "2001:db8:9::1" : "10.9.0.1");
+      IpGenAddr const gateway = upTo(3)   ? IpGenAddr()
+                                : upTo(2) ? addr()
+                                          : IpGenAddr(any<String>({"2001:db8:9::1", "10.9.0.1", "0.0.0.0"}));
       vias.push_back({gateway, upTo(id == fecId(3) ? 2 : 16) ? intf() : IntfId("DynamicTunnel1")});
     }
     bed->fecs->fecDirectIs({id, vias});
@@ -246,24 +268,30 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     Neighbor const neighbor{addr(), upTo(3) ? intf() : IntfId()};
     auto const text = neighbor.first.stringValue();
     if (upTo(3) == 0) {
-      auto const entry = world.configured[neighbor] = {mac(), ArpSource(U8(40 + upTo(3)))};
-      bed->configure(text, neighbor.second, entry.mac.stringValue(), entry.source);
+      bool const permanent = neighbor.second == IntfId() || upTo(3);
+      auto const entry = world.configured[neighbor] = {mac(), ArpSource(U8(40 + upTo(3))), permanent};
+      bed->configure(text, neighbor.second, entry.mac.stringValue(), entry.source, permanent ? 0 : ArpType::dynamic());
+      note("config {} {} permanent {} source {}", text, neighbor.second, permanent, entry.source);
     } else {
       world.configured.erase(neighbor);
       bed->unconfigure(text, neighbor.second);
+      note("no config {} {}", text, neighbor.second);
     }
-    note("config {} {}: {}", text, neighbor.second, world.configured.contains(neighbor));
   }
   void changeKernel() {
     Neighbor const neighbor{addr(), intf()};
     auto const where = neighbor.first.stringValue() + " dev " + neighbor.second.stringValue();
     if (upTo(4)) {
-      auto const mac = allowed[neighbor] = this->mac();
+      auto const mac = this->mac();  // a kernel never learns what is permanent there
+      if (!bed->inKernel(neighbor.first.stringValue(), neighbor.second.stringValue(), "PERMANENT"))
+        allowed[neighbor] = mac;
       bed->blue.ip("neigh replace " + where + " lladdr " + mac.stringValue() + " nud reachable");
+      note("kernel {}", where);
     } else if (allowed.erase(neighbor)) {
+      standing.erase(neighbor);
       bed->blue.ip("neigh del " + where);
+      note("kernel without {}", where);
     }
-    note("kernel {}", where);
   }
   void changeNexthop() {
     auto const nexthop = addr();
@@ -283,11 +311,20 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     add ? requests.set(key, {key, intfId}) : void(requests.del(key));
   }
   void changeVirtualIp() {
-    if (upTo(4) == 0) {
-      world.asReceiveRoute = !world.asReceiveRoute;
-      bed->asReceiveRoute->enabledIs(world.asReceiveRoute);
-      return note("virtual addresses as receive routes {}", world.asReceiveRoute);
-    }
+    auto const before = world;
+    upTo(4) ? changeOneVirtualIp() : changeVirtualIpsAsReceiveRoutes();
+    // Learned ones leave the kernel then. Those that may stand on a virtual address are learned anew.
+    std::erase_if(allowed, [&](auto const& each) {
+      auto const addr = each.first.first;
+      return world.isVirtual(addr) && !before.isVirtual(addr);
+    });
+  }
+  void changeVirtualIpsAsReceiveRoutes() {
+    world.asReceiveRoute = !world.asReceiveRoute;
+    bed->asReceiveRoute->enabledIs(world.asReceiveRoute);
+    note("virtual addresses as receive routes {}", world.asReceiveRoute);
+  }
+  void changeOneVirtualIp() {
     auto const ip = addr();
     bool const add = upTo(3) == 0;
     add ? void(world.virtualIps.insert(ip)) : void(world.virtualIps.erase(ip));
@@ -313,10 +350,15 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
       case 10: changeNexthop(); break;
       default: changeKernel();
     }
+    forgetRefused();
+  }
+  void forgetRefused() {
     std::erase_if(allowed, [this](auto const& each) {
-      auto const& [addr, intfId] = each.first;
-      return world.configured.contains(each.first) || world.configured.contains({addr, {}}) ||
-             !(world.waits(addr) || world.mayBeLearned(each.first));
+      return world.permanentEntry(each.first) || !(world.waits(each.first.first) || world.mayBeLearned(each.first));
+    });
+    std::erase_if(standing, [this](Neighbor const& neighbor) {
+      bool const stays = world.permanentEntry(neighbor) && (world.waits(neighbor.first) || world.permanent(neighbor));
+      return !stays && !allowed.contains(neighbor);
     });
   }
   void restart() {
@@ -324,8 +366,9 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     note("end");
     EXPECT_TRUE(bed->monitored->nextHop().empty() && bed->vrfsOfFecs->fecVrfList().empty());
     for (auto changes = upTo(4); changes > 0; --changes) change();
+    bed->fibReady->readyIs(upTo(3));
     bed->begin();
-    note("begin");
+    note("begin, routes ready {}", bed->fibReady->ready());
   }
 
   using Lines = std::set<String>;
@@ -361,7 +404,9 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     Lines lines;
     auto const take = [&](auto const& rows) {
       for (auto const& [key, row] : rows) {
-        if (IpGenAddr(key.addr).isLinkLocal() || key.nsId != bed->nsId()) continue;
+        if ((IpGenAddr(key.addr).isLinkLocal() && IpGenAddr(key.addr) != IpGenAddr("fe80::3")) ||
+            key.nsId != bed->nsId())
+          continue;
         lines.insert(
             Kuv::format("{} {} {} {}", key.addr, key.ifIndex == port1.ifIndex ? e1 : e2, row.ethAddr, row.isStatic));
       }
@@ -383,6 +428,9 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
       for (auto const& ip : set->ip()) {
         if (ip.entryType == EntryType::dynamicArp) all.insert({ip.ipAddr, ip.intfId});
       }
+    }
+    for (auto const& [intfId, published] : bed->publishedLinkLocals->linkLocalsPerIntf()) {
+      for (auto const& addr : published->linkLocal()) all.insert({addr, intfId});
     }
     return all;
   }
@@ -407,12 +455,23 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     if (inSets() != there) return "sets " + bed->neighbors->json();
     return {};
   }
+  Bed::Lines leftForAMoment() {
+    auto events = bed->takeEvents();
+    std::erase_if(events, [this](String const& event) {
+      return std::none_of(standing.begin(), standing.end(), [&](Neighbor const& neighbor) {
+        return event.find(Kuv::format("- {} {} ", neighbor.first, neighbor.second)) == 0;
+      });
+    });
+    return events;
+  }
 };
 
 TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
   bed->begin();
   for (int round = 0; round < 30; ++round) {
     done.clear();
+    standing = published();
+    bed->takeEvents();
     for (auto changes = 1 + upTo(8); changes > 0; --changes) {
       upTo(12) ? change() : restart();
       if (upTo(2)) Kuv::activityManager().turn(0);
@@ -420,11 +479,13 @@ TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
     for (U64 id = 0; id < 4; ++id) {
       if (!world.fecs.contains(fecId(id))) fecIs(fecId(id));
     }
-    std::erase_if(allowed, [this](auto const& each) { return !world.mayBeLearned(each.first); });
+    bed->fibReady->readyIs(true);
+    forgetRefused();
     auto const when = [&] { return Kuv::format("round {} after {}", round, testing::PrintToString(done)); };
     ASSERT_TRUE(comes([&] { return pass(0.5), wrong().empty(); })) << wrong() << "\n"
                                                                    << when() << "\n"
                                                                    << Kuv::text(bed->neighbors->json());
+    ASSERT_EQ(leftForAMoment(), Bed::Lines()) << when();
     pass(70);  // whoever has waited for a route in vain leaves the kernel
     ASSERT_TRUE(comes([&] { return pass(0.5), kernel() == table() && wrong().empty(); }))
         << "kernel " << testing::PrintToString(kernel()) << "\ntable " << testing::PrintToString(table()) << "\n"
@@ -432,7 +493,64 @@ TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
         << when();
   }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, FibRoutes, testing::Range(1u, 7u));
+INSTANTIATE_TEST_SUITE_P(Seeds, FibRoutes, testing::Range(1u, 9u));
+
+// A FEC goes, or the manager reads the FIB from files that are damaged. It knows no more where its route leads: what
+// stands there stays, also with a new MAC, and what is new waits.
+TEST(FibRoute, WhileWhereItLeadsIsUnknownNobodyLeaves) {
+  auto const bed = Pelmo::make<FibBed>();
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  FecId const fecId(1);
+  Prefix const prefix("10.1.0.0/16");
+  IpGenAddr const nexthop("10.1.0.5");
+  auto const routes = Pelmo::make<Quarm::Fib::RouteStatus>();
+  auto const fecs = Pelmo::make<Quarm::FibGen::ForwardingStatus>();
+  auto const share = [](String const& file, auto& written, auto& read) {
+    written.create(file, 16);
+    read.attach(file);
+  };
+  share("/run/route", routes->route_, bed->fibRoutes->route_);
+  share("/run/nexthop", routes->nextHop_, bed->fibRoutes->nextHop_);
+  share("/run/fec", fecs->fecDirect_, bed->fecs->fecDirect_);
+  fecs->fecDirectIs({fecId, {{{}, e1}}});
+  routes->routeIs({prefix, fecId, RouteType::forward, 1});
+  routes->nextHopIs({nexthop, {}});
+  bed->fibTrieBuilderDel();
+  bed->fibTrieBuilderIs({bed->fibRoutes, bed->fibTrie()});
+  bed->begin();
+
+  bed->configure("10.1.0.7", IntfId(), "02:00:00:00:00:07");
+  int mac = 10;
+  auto const learn = [&](String const& addr) {
+    bed->blue.ip("neigh replace " + addr + " dev Ethernet1 nud reachable lladdr 02:00:00:00:00:" + std::to_string(mac));
+  };
+  auto const stands = [&] {
+    return comes([&] {
+      return bed->published() == Bed::Lines{Kuv::format("10.1.0.2 Ethernet1 02:00:00:00:00:{} learned 1", mac),
+                                            "10.1.0.7 Ethernet1 02:00:00:00:00:07 static 50"} &&
+             bed->monitored->nextHopHas({nexthop, e1});
+    });
+  };
+  learn("10.1.0.2");
+  ASSERT_TRUE(stands());
+  auto const damage = [](String const& file) {
+    auto const size = std::filesystem::file_size(file);
+    std::ofstream(file, std::ios::in).write(String(size, 'x').data(), static_cast<std::streamsize>(size));
+  };
+  for (String const event : {"", "/run/fec", "/run/route", "/run/nexthop"}) {
+    SCOPED_TRACE(event);
+    event.empty() ? void(fecs->fecDirectDel(fecId)) : damage(event);
+    bed->arpManager()->handleFec(fecId);
+    bed->arpManager()->handleRoute(prefix);
+    bed->arpManager()->handleFibNexthop(nexthop);
+    ++mac;
+    learn("10.1.0.2");
+    learn("10.1.0.3");
+    EXPECT_TRUE(stands());
+    if (event.empty()) fecs->fecDirectIs({fecId, {{{}, e1}}});
+  }
+  for (auto const& event : bed->takeEvents()) EXPECT_EQ(event[0], '+') << event;
+}
 
 TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {
   auto const bed = Pelmo::make<FibBed>();

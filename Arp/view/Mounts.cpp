@@ -1,5 +1,6 @@
 #include "Arp/view/Mounts.h"
 
+#include "Arp/view/Toggles.h"
 #include "Brisktrace/Trace.h"
 
 namespace Arp {
@@ -19,7 +20,8 @@ template <class T> T pointee(Kuv::Attribute<Ptr<T>> Mounts::*);
 template <auto attribute> using HolderOf = Holder<decltype(pointee(attribute)), attribute>;
 
 enum class Place : U8 { global, cellLocal };
-enum class Maker : U8 { others, agent };  // the agent makes what nobody else may have made yet
+enum class Maker : U8 { others, agent };            // the agent makes what nobody else may have made yet
+enum class Reader : U8 { any, byFibRoutes, none };  // only while neighbours go by the FIB's own routes; nobody yet
 
 struct Mount {
   char const* path;
@@ -27,7 +29,10 @@ struct Mount {
   String (*type)() = nullptr;
   Place place = Place::global;
   Maker maker = Maker::others;
-  bool awaited = true;  // false: only features to come read it, so nobody waits for it
+  Reader reader = Reader::any;
+  bool isAwaited() const {
+    return reader == Reader::any || (reader == Reader::byFibRoutes && !toggleArpFibRefactorEnabled());
+  }
   String fullPath() const { return place == Place::cellLocal ? Cell::path(path, 0) : path; }
 };
 template <auto attribute>
@@ -36,8 +41,8 @@ constexpr Mount at(char const* path, Place place = Place::global, Maker maker = 
 }
 template <auto attribute> constexpr Mount cell(char const* path) { return at<attribute>(path, Place::cellLocal); }
 
-constexpr Mount notAwaited(Mount mount) {
-  mount.awaited = false;
+constexpr Mount readBy(Reader reader, Mount mount) {
+  mount.reader = reader;
   return mount;
 }
 
@@ -74,7 +79,7 @@ constexpr Mount database[] = {
     at<&M::fileReplicationStatus_>("redundancy/fileReplication/status"),
     at<&M::virtualIpStatus_>("routing/fhrp/virtualIpStatus"),
     at<&M::virtualIp6Status_>("routing6/fhrp/virtualIpStatus"),
-    notAwaited(at<&M::virtualRouterMacStatus_>("routing/fhrp/vrMacStatus")),
+    readBy(Reader::byFibRoutes, at<&M::virtualRouterMacStatus_>("routing/fhrp/vrMacStatus")),
     at<&M::host4InjectConfig_>("routing/attached-host/config"),
     at<&M::host6InjectConfig_>("routing6/attached-host/config"),
     at<&M::virtualIpAsReceiveRoute_>("arp/virtualIpAsReceiveRoute"),
@@ -89,15 +94,15 @@ constexpr Mount database[] = {
     at<&M::arpFileInputConfigLocal_>("arp/file/input/config/zdu"),
     cell<&M::zduBootCompletionStatus_>("stage/boot/completionstatus"),
     cell<&M::routingFibReady_>("routing/fibReady"),
-    notAwaited(cell<&M::zduStartupStatus_>("agent/startupStatus/Arp")),
+    readBy(Reader::none, cell<&M::zduStartupStatus_>("agent/startupStatus/Arp")),
     cell<&M::zduShutdownAgentConfig_>("stageInput/shutdown/Arp"),
     cell<&M::zduShutdownAgentStatus_>("stageAgentStatus/shutdown/Arp"),
     cell<&M::zduShutdownProgress_>("stage/shutdown/progress"),
     cell<&M::zduShutdownCompletionStatus_>("stage/shutdown/completionstatus"),
     cell<&M::vrfNameToIdMapWrapper_>("vrf/vrfNameStatus"),
     at<&M::arpHardwareStatus_>("arp/hardware/status"),
-    notAwaited(at<&M::ipGlobalConfig_>("ip/globalConfigParams")),
-    notAwaited(at<&M::vrfPrioritizationConfigAll_>("routing/general/config/vrfPrioritization")),
+    at<&M::ipGlobalConfig_>("ip/globalConfigParams"),
+    readBy(Reader::byFibRoutes, at<&M::vrfPrioritizationConfigAll_>("routing/general/config/vrfPrioritization")),
 
     at<&M::intfStatusAll_>("interface/status/all", Place::global, Maker::agent),
     at<&M::intfStatusLocalAll_>("interface/status/local", Place::cellLocal, Maker::agent),
@@ -128,7 +133,7 @@ std::vector<SharedTable> const& otherTables() {
       {at<&M::cacheCapacityStatus_>("arp/cacheCapacity/status"), written()},
       {at<&M::connectedRouteLeakStatus_>("routing/connectedRouteLeakStatus")},
       {at<&M::connectedRoute6LeakStatus_>("routing6/connectedRouteLeakStatus")},
-      {notAwaited(at<&M::allVrfRouteSummary_>("routing/routeSummary/arp")), written()},
+      {readBy(Reader::byFibRoutes, at<&M::allVrfRouteSummary_>("routing/routeSummary/arp")), written()},
       {at<&M::vrfIdMap_>("vrf/vrfIdMapStatus")},
   };
   return tables;
@@ -136,7 +141,7 @@ std::vector<SharedTable> const& otherTables() {
 
 bool find(Mounts& mounts, Mount const& mount, Ptr<Kuv::Entity> const& found) {
   bool const there = found && Kuv::typeName(*found) == mount.type();
-  if (!there && !mount.awaited) return true;
+  if (!there && !mount.isAwaited()) return true;
   if (CHECK(there, "{}: there is no {}", mount.fullPath(), mount.type())) mount.take(mounts, found);
   return there;
 }

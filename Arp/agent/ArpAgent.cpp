@@ -188,7 +188,8 @@ void Agent::buildActive() {
   TRACE(3, "running as 'active'");
   agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
-  fibReady()->shouldWaitIs(true);
+  // By the FIB's routes a manager itself holds back while they are not complete. Only mirrors that run already go on.
+  if (standbyMode() || toggleArpFibRefactorEnabled()) fibReady()->shouldWaitIs(true);
   masksForVirtualIpSmIs({m.virtualIpStatus(), vrfMasksForVirtualIp()});
   proxyNdStatusSmIs({m.arpConfig(), m.proxyNdStatus()});
   ipIntfConfigSmIs({m.ipConfig()});
@@ -393,7 +394,6 @@ void Agent::doCleanup() {
   arpAgentSmDel();
   startupReadyStatusDel();
   redundancySmDel();
-  neighborsPerPrefix()->vrfAddrSetDel(VrfId(0));
   arpFileInputSelectorSmDel();
   arpFileConfigSmDel();
   arpZduSmDel();
@@ -402,6 +402,7 @@ void Agent::doCleanup() {
   attachedRouteIp6ManagerDel();
   arpAttachedRouteSmDel();
   arpAttachedRoute6SmDel();
+  neighborsPerPrefix()->vrfAddrSetDel(VrfId(0));
   routeSummarySmDel();
   inputRootDel();
   inputReadyStatusDel();

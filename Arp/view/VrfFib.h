@@ -32,6 +32,8 @@ class VrfFib : public Kuv::Entity {
         routeStatus6(in.shmemEm, vrfPath("routing6", "status", in.vrfName)),
         fecs(in.fecMode == 2 ? ForwardingStatusMounts::makeUnifiedMounts(in.shmemEm)
                              : ForwardingStatusMounts::makePerVrfMounts(in.shmemEm, in.vrfName)) {
+    if (!routeStatus() || !routeStatus6() || !fecs->forwardingStatus())
+      throw std::runtime_error("its routes cannot be mounted");
     trieBuilderIs({routeStatus(), trieIs()});
     trie6BuilderIs({routeStatus6(), trie6Is()});
     mnhClientNexthopIs();

@@ -118,6 +118,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
                     .neighborDel = neighborDel()});
   });
   initArpManager(id);
+  if (!toggleArpFibRefactorEnabled() && !vrfFib()) return;  // it is started again, and what follows with it
   startFeature("proxies", [&] {
     auto const fib = vrfFib() ? vrfFib()->of<Prefix>() : FibOf<Prefix>{connTrie()->trie(), {}, {}};
     proxiesIs({in.vrf, id, fib, in.shared});
@@ -191,7 +192,8 @@ template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusMa
 void VrfRoot::initAdjacencyManagers(U32 id) {
   auto const& vrfName = in.vrf.vrfName;
   auto const& shared = in.shared;
-  vrfFibIs({vrfName, shared.fecModeStatus->fecMode(), shared.shmemEm});
+  startFeature("routes", [&] { vrfFibIs({vrfName, shared.fecModeStatus->fecMode(), shared.shmemEm}); });
+  if (!vrfFib()) return;
   shared.vrfFibs->vrfFibIs(in.vrf.vrfId, vrfFib());
   startFeature("IPv4 manager", [&] {
     auto inputs = adjacencyManagerInputs<Ipv4>(id);
@@ -221,7 +223,7 @@ template <class Family> typename AdjacencyManager<Family>::Inputs VrfRoot::adjac
   return {.manager = std::move(common.manager),
           .active = std::move(common.active),
           .fib = {.forwardingStatus = fecs,
-                  .perVrfForwardingStatus = fecs,
+                  .perVrfForwardingStatus = vrfFib()->in.fecMode == 2 ? nullptr : fecs,  // VrfRootSm tells
                   .neighborsPerPrefix = shared.neighborsPerPrefix->vrfAddrSetIs(vrfId),
                   .allFecsVrfList = Family::af == Kovnet::ipv4() ? shared.allFecsVrfList4 : shared.allFecsVrfList6,
                   .virtualIpAsReceiveRoute = shared.mounts->virtualIpAsReceiveRoute(),

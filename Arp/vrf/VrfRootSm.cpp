@@ -10,6 +10,7 @@ void VrfRootSm::follow() {
   arpQuarm_ = in.shared.mounts->arpQuarm();
   watch(arpQuarm_, &Table::Status::arpEntryChanged, &VrfRootSm::handleArpEntry);
   watch(arpQuarm_, &Table::Status::neighborEntryChanged, &VrfRootSm::handleArpEntry);
+  followUnifiedFecs();
   VrfFollower::follow();
   // A VRF may have gone while nobody looked, and what was installed in its kernel is still known.
   for (auto const& [vrfName, installed] : in.shared.mounts->arpInputStatus()->vrf()) handleVrfNameMap(vrfName);
@@ -53,6 +54,15 @@ void VrfRootSm::startIpv4DadSm() {
                .scheduler = in.shared.taskScheduler});
 }
 
+// With FECs per VRF each manager follows its own table.
+void VrfRootSm::followUnifiedFecs() {
+  bool const follows = unifiedFecs_ && unifiedFecs_->forwardingStatus();
+  if (follows || toggleArpFibRefactorEnabled() || in.shared.fecModeStatus->fecMode() != 2) return;
+  unifiedFecs_ = ForwardingStatusMounts::makeUnifiedMounts(in.shared.shmemEm);
+  watch(unifiedFecs_->forwardingStatus(), &Quarm::FibGen::ForwardingStatus::fecDirectChanged,
+        &VrfRootSm::handleUnifiedFec);
+}
+
 void VrfRootSm::trackRoutes() {
   auto const& mounts = *in.shared.mounts;
   routeTrackStatusSmIs({mounts.routingGeneralConfig(), mounts.vrfNameToIdMapWrapper()->nameToIdMap()});
@@ -91,6 +101,9 @@ void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
   in.shared.aggOpIntfIdNhInputVrfDir->vrfStatusDel(vrfName);
   in.shared.ribInputVrfDir->vrfStatusDel(vrfName);
+  auto& requests = *in.shared.aggNexthopRequestConfig;
+  auto const asked = requests.nexthopConfig(vrfName);  // by clients, who may go on asking
+  if (asked && asked->ipRequest().empty() && asked->ip6Request().empty()) requests.nexthopConfigDel(vrfName);
   in.shared.mounts->ribNextHopResponse()->vrfDel(vrfName);
   in.shared.mounts->monitoredNexthopVrfStatus()->vrfStatusDel(vrfName);
   if (!in.shared.mounts->allVrfStatusLocal()->vrfHas(vrfName)) in.shared.inputRoot->forgetVrf(vrfName);
@@ -102,8 +115,26 @@ void VrfRootSm::handleArpEntry(Table::ArpKey const& key) {
   if (root) root->handleArpEntry(key);
 }
 
+void VrfRootSm::handleUnifiedFec(Quarm::Fib::FecId const& fecId) {
+  TRACE(8, "for fecId {}", fecId);
+  auto const tell = [&](AllFecsVrfList const& lists, char const* family, auto managerOf) {
+    auto const users = lists.fecVrfList(fecId);
+    if (!users) return TRACE(6, "fecId {} is not of interest to {}", fecId, family);
+    for (auto const& vrfName : users->vrfName()) {  // a VRF may leave the list meanwhile
+      auto const root = rootOf(vrfName);
+      if (auto const manager = root ? managerOf(*root) : nullptr) manager->handleFec(fecId);
+    }
+  };
+  tell(*in.shared.allFecsVrfList4, "v4", [](VrfRoot& root) { return root.arpManager(); });
+  tell(*in.shared.allFecsVrfList6, "v6", [](VrfRoot& root) { return root.arpIp6Manager(); });
+}
+
+Ptr<VrfRoot> VrfRootSm::rootOf(VrfName const& vrfName) {
+  return vrfName == "default" ? defaultVrfRoot() : vrfRoot(vrfName);
+}
+
 Ptr<ArpMonitor::ArpMonitorSm> VrfRootSm::getArpMonitorSm(VrfName const& vrfName) {
-  auto const root = vrfName == "default" ? defaultVrfRoot() : vrfRoot(vrfName);
+  auto const root = rootOf(vrfName);
   return root ? root->arpMonitorSm() : nullptr;
 }
 

@@ -31,7 +31,8 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   void handleVrfCreate(VrfName const& vrfName) override;
   void handleVrfDel(VrfName const& vrfName) override;
   void handleVrfGone(VrfName const& vrfName) override;
-  void handleArpEntry(Table::ArpKey const& key);  // of the neighbour table, for its VRF
+  void handleArpEntry(Table::ArpKey const& key);          // of the neighbour table, for its VRF
+  void handleUnifiedFec(Quarm::Fib::FecId const& fecId);  // of the table that all VRFs share, for those that use it
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
   void startIpv4DadSm();  // it goes on when it is there; never while "ArpFibRefactor" is on
 
@@ -50,9 +51,12 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   void trackRoutes();
   void handleVrfs() override;
   void handleDuplicateAddressDetection();
+  void followUnifiedFecs();
+  Ptr<VrfRoot> rootOf(VrfName const& vrfName);  // the default VRF's, too
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
   Ptr<Table::Status const> arpQuarm_;
   Ptr<Ip::IpGlobalConfigParams const> ipGlobalConfig_;
+  Ptr<ForwardingStatusMounts> unifiedFecs_;
 };
 using VrfRootSmBase = VrfRootSm;
 

@@ -5,7 +5,7 @@ namespace Arp {
 namespace {
 String const mac2 = "02:00:00:00:00:02";
 
-struct Handover : testing::Test {
+struct Handover : WithEitherEngine {
   Switch sw;
   Handover() {
     sw.vrfIs("blue");
@@ -28,7 +28,7 @@ struct Handover : testing::Test {
   }
 };
 
-TEST_F(Handover, WhoGetsTheIdOfAVrfKeepsItsNeighboursWhenThatVrfGoes) {
+TEST_P(Handover, WhoGetsTheIdOfAVrfKeepsItsNeighboursWhenThatVrfGoes) {
   sw.vrfIs("red");
   sw.port("red", "Ethernet3", "10.0.3.1/24");
   sw.learn("red", "10.0.3.2", "Ethernet3", mac2);
@@ -54,7 +54,7 @@ TEST_F(Handover, WhoGetsTheIdOfAVrfKeepsItsNeighboursWhenThatVrfGoes) {
   }
 }
 
-TEST_F(Handover, ARenamedVrfKeepsItsNamespaceWhenTheOldNameGoes) {
+TEST_P(Handover, ARenamedVrfKeepsItsNamespaceWhenTheOldNameGoes) {
   sw.start();
   ASSERT_TRUE(sw.shows({one, two}));
   vrfIs("azure", "blue", 88);
@@ -63,7 +63,7 @@ TEST_F(Handover, ARenamedVrfKeepsItsNamespaceWhenTheOldNameGoes) {
   ASSERT_TRUE(sw.shows({one, learned("azure 10.0.2.2 Ethernet2")}));
 }
 
-TEST_F(Handover, NobodyGetsTheIdOrTheNamespaceOfTheDefaultVrf) {
+TEST_P(Handover, NobodyGetsTheIdOrTheNamespaceOfTheDefaultVrf) {
   sw.start();
   ASSERT_TRUE(sw.shows({one, two}));
   names()->vrfNameToIdIs("blue", 0);
@@ -78,7 +78,7 @@ TEST_F(Handover, NobodyGetsTheIdOrTheNamespaceOfTheDefaultVrf) {
   EXPECT_TRUE(sw.shows({one, learned("default 10.0.5.2 Ethernet5")}));
 }
 
-TEST_F(Handover, AVrfMayEndWhileItIsMade) {
+TEST_P(Handover, AVrfMayEndWhileItIsMade) {
   auto const served = sw.at<InputStatus>("arp/input/status");
   auto const watch = served->vrfChanged().watch([&](VrfName const& vrf) {
     if (vrf == "blue" && served->vrfHas(vrf)) sw.vrfs()->vrf(vrf)->stateIs({});
@@ -88,6 +88,8 @@ TEST_F(Handover, AVrfMayEndWhileItIsMade) {
   EXPECT_TRUE(sw.shows({one}));
   EXPECT_FALSE(sw.agent->vrfRootSm()->vrfRootHas("blue") || sw.agent->fibReady()->vrfHas("blue"));
 }
+
+INSTANTIATE_TEST_SUITE_P(Engine, Handover, testing::Bool(), engineName);
 
 }  // namespace
 }  // namespace Arp

@@ -5,7 +5,7 @@ namespace Arp {
 namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 
-struct Redundancy : testing::Test {
+struct Redundancy : WithEitherEngine {
   Switch sw;
   Redundancy() {
     sw.vrfIs("blue");
@@ -37,7 +37,7 @@ struct Redundancy : testing::Test {
   }
 };
 
-TEST_F(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
+TEST_P(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   Lines const standbyTimers{"720000", "60", "60", "720000", "60", "60"};
   Lines const activeTimers{"2147483000", "2147483", "2147483", "2147483000", "2147483", "2147483"};
   auto const served = sw.at<InputStatus>("arp/input/status");  // by the active supervisor
@@ -75,7 +75,27 @@ TEST_F(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_F(Redundancy, AStandbyThatLearnsItsRoleLateIsOne) {
+TEST_P(Redundancy, WhileItWaitsForItsRoutesItGoesOnMirroring) {
+  sw.learn("blue", "10.9.9.9", "Ethernet2", mac2);  // no route leads there
+  String const stray = "blue 10.9.9.9 Ethernet2 ", late = "blue 10.0.2.3 Ethernet2 ";
+  auto mirrored = learned, settled = all;
+  mirrored.push_back(stray + mac2 + " learned");
+  sw.at<InputStatus>("arp/input/status")->vrfIs("blue");
+  sw.fibReadyIs("blue", false);
+  sw.supervisor(3, 3);
+  sw.start();
+  ASSERT_TRUE(sw.shows(mirrored));
+  sw.supervisor(3, 5);
+  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRoot("blue"); }));
+  sw.learn("blue", "10.0.2.3", "Ethernet2", mac2);
+  for (auto* lines : {&mirrored, &settled}) lines->push_back(late + mac2 + " learned");
+  ASSERT_TRUE(sw.shows(mirrored));
+  sw.fibReadyIs("blue", true);
+  ASSERT_TRUE(sw.shows(settled));
+  EXPECT_EQ(sw.left, Lines{"blue 10.9.9.9 Ethernet2"});
+}
+
+TEST_P(Redundancy, AStandbyThatLearnsItsRoleLateIsOne) {
   sw.supervisor(0, 1);
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return sw.agent->agentRunMode()->isActive(); }));
@@ -85,7 +105,7 @@ TEST_F(Redundancy, AStandbyThatLearnsItsRoleLateIsOne) {
   EXPECT_FALSE(sw.inKernel("blue", "10.0.2.7", mac7));
 }
 
-TEST_F(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorWorks) {
+TEST_P(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorWorks) {
   sw.supervisor(0, 1);
   sw.start();
   sw.pass(5);
@@ -95,6 +115,8 @@ TEST_F(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorWorks) {
   ASSERT_TRUE(sw.shows(all));
   EXPECT_TRUE(sw.agent->startupReadyStatus()->ready());
 }
+
+INSTANTIATE_TEST_SUITE_P(Engine, Redundancy, testing::Bool(), engineName);
 
 }  // namespace
 }  // namespace Arp

@@ -7,7 +7,7 @@ namespace Arp {
 namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 
-struct Restart : testing::Test {
+struct Restart : WithEitherEngine {
   Switch sw;
   Restart() {
     sw.vrfIs("blue");
@@ -31,7 +31,7 @@ struct Restart : testing::Test {
   }
 };
 
-TEST_F(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
+TEST_P(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.stop();
@@ -58,7 +58,7 @@ TEST_F(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
   EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3u; }));
 }
 
-TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
+TEST_P(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   sw.start();
   sw.runner->mountsComplete(Statehub::mountFailure_);
   EXPECT_FALSE(sw.agent->root());
@@ -66,7 +66,7 @@ TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
 
   auto const managers = [&] {
     auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue");
-    return std::vector<Ptr<ArpStatusManager>>{sw.agent->root()->arpStatusManager(), blue->arpStatusManager()};
+    return std::vector{sw.agent->root()->manager(Kovnet::ipv4()), blue->manager(Kovnet::ipv4())};
   };
   auto const before = managers();
   auto const proxy = sw.at<InputConfig>(Cell::path("arp/input/config/local/proxy", 0));
@@ -79,32 +79,39 @@ TEST_F(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   auto const config = sw.at<Config>("arp/config");
   sw.runner->mountsComplete(Statehub::mountSuccess_);
   sw.pass(60);
-  for (auto const& manager : managers())
-    EXPECT_EQ(manager->in.active.arpManagerConfig, config->arpManagerConfig()) << manager->vrfName();
+  for (auto const& root : {Ptr<VrfRoot>(sw.agent->root()), sw.agent->vrfRootSm()->vrfRoot("blue")}) {
+    auto const& inputs = byFib ? root->arpManager()->in.active : root->arpStatusManager()->in.active;
+    EXPECT_EQ(inputs.arpManagerConfig, config->arpManagerConfig()) << root->in.vrf.vrfName;
+  }
   EXPECT_TRUE(sw.agent->agentRunMode()->isActive());
   EXPECT_EQ(sw.left, Lines());
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
-TEST_F(Restart, WhatCannotBeMountedIsMountedAgain) {
+TEST_P(Restart, WhatCannotBeMountedIsMountedAgain) {
   auto const other = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");  // another process
   auto const path = "routing/attachedRouteStatus";
   ASSERT_TRUE(other->doMount(path, Kuv::typeName<Routing::AttachedRouteStatus>(), {true, {}}));
-  ASSERT_TRUE(other->doMount("routing/routeSummary/arp",  // nobody reads it: it stays, and holds up nobody
-                             Kuv::typeName<Routing::RouteSummary::AllVrfRouteSummary>(), {true, {}}));
+  auto const summary = "routing/routeSummary/arp";  // read by this engine only: it holds up nobody else
+  ASSERT_TRUE(other->doMount(summary, Kuv::typeName<Routing::RouteSummary::AllVrfRouteSummary>(), {true, {}}));
   sw.start();
   sw.pass(20);
   EXPECT_FALSE(sw.agent->isBuilt());
   other->doUnmount(path);
+  if (byFib) {
+    sw.pass(20);
+    EXPECT_FALSE(sw.agent->isBuilt());
+    other->doUnmount(summary);
+  }
   sw.pass(5);
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
-TEST_F(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
+TEST_P(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
-  auto const manager = sw.agent->root()->arpStatusManager();
-  auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue")->arpStatusManager();
+  auto const manager = sw.agent->root()->manager(Kovnet::ipv4());
+  auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue")->manager(Kovnet::ipv4());
   auto const list = Cell::path("ip/vrf/status/local", 0);
   auto const exchangeList = [&](Lines const& vrfs) {
     sw.services.stateDatabase->entityDel(list);
@@ -116,17 +123,17 @@ TEST_F(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
     sw.pass(1);
   };
   exchangeList({"default", "blue"});
-  EXPECT_EQ(sw.agent->vrfRootSm()->vrfRoot("blue")->arpStatusManager(), blue);
+  EXPECT_EQ(sw.agent->vrfRootSm()->vrfRoot("blue")->manager(Kovnet::ipv4()), blue);
   EXPECT_EQ(sw.left, Lines());
   exchangeList({"default"});
   EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; })) << testing::PrintToString(sw.shown());
   EXPECT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
   EXPECT_FALSE(sw.at<InputStatus>("arp/input/status")->vrfHas("blue"));
   EXPECT_TRUE(sw.agent->reconcileSm()->restartingVrfV4().empty());
-  EXPECT_EQ(sw.agent->root()->arpStatusManager(), manager);
+  EXPECT_EQ(sw.agent->root()->manager(Kovnet::ipv4()), manager);
 }
 
-TEST_F(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
+TEST_P(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
   auto const entry = [&](VrfId vrfId) {
     sw.table->arpEntryIs({{vrfId, IpAddr("10.0.9.9"), IntfId("Ethernet2")}, EthAddr(mac2), false, 1});
   };
@@ -147,7 +154,7 @@ TEST_F(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
   EXPECT_EQ(told, (Lines{"501 0.0.0.0/255", "502 0.0.0.0/255"}));
 }
 
-TEST_F(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
+TEST_P(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.services.stateDatabase->entityDel("arp/input/config");
@@ -163,7 +170,7 @@ TEST_F(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
 }
 
 // Objects that hold each other are found by the sanitizers.
-TEST_F(Restart, ManyAgentsLeaveNothingOpen) {
+TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
   auto const open = [] {  // descriptors, and tables in memory
     std::ifstream maps("/proc/self/maps");
     std::filesystem::directory_iterator const descriptors("/proc/self/fd");
@@ -182,6 +189,8 @@ TEST_F(Restart, ManyAgentsLeaveNothingOpen) {
   auto const afterTheFirst = runs(1);
   EXPECT_EQ(runs(100), afterTheFirst);
 }
+
+INSTANTIATE_TEST_SUITE_P(Engine, Restart, testing::Bool(), engineName);
 
 }  // namespace
 }  // namespace Arp

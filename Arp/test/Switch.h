@@ -14,6 +14,12 @@
 //   host.answersIs(false);
 //   EXPECT_TRUE(sw.comes([&] { return wire.sent(Frame::request).size() == 3; }));
 //
+// A scenario that holds for both neighbour engines:
+//
+//   struct Restart : WithEitherEngine { Switch sw; };
+//   TEST_P(Restart, ...) { ... byFib ... }
+//   INSTANTIATE_TEST_SUITE_P(Engine, Restart, testing::Bool(), engineName);
+//
 // Kernel, tables and state database are real and outlive the agent. Time is the tests' own: it moves a little with
 // every look of comes(), and by pass(). What leaves the neighbour table even for a moment is in `left`.
 #pragma once
@@ -32,6 +38,14 @@
 namespace Arp {
 
 using Lines = std::vector<String>;
+
+struct WithEitherEngine : testing::TestWithParam<bool> {
+  bool const byFib = GetParam();  // the managers go by the FIB's own routes
+  ToggleOverride const engine{"ArpFibRefactor", !byFib};
+};
+inline String engineName(testing::TestParamInfo<bool> const& info) {
+  return info.param ? "byFibRoutes" : "byConnectedRoutes";
+}
 
 // In a namespace of its own, where its device is "eth0". Its kernel answers for its addresses, and resolves others.
 struct Host {

@@ -6,7 +6,7 @@ namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 
 // Blue has Ethernet2 with a learned and a configured neighbour of each family, and so has red with Ethernet3.
-struct Vrfs : testing::Test {
+struct Vrfs : WithEitherEngine {
   Switch sw;
   Vrfs() {
     for (VrfName const& vrf : {VrfName("red"), VrfName("blue")}) {
@@ -51,7 +51,7 @@ struct Vrfs : testing::Test {
   Ptr<KernelNetInfo::NsIdMap> const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
 };
 
-TEST_F(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
+TEST_P(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
   auto const vrfId = names()->vrfNameToId("blue");
   auto const ns = namespaces->nsMap({"blue"});
   auto const status = sw.vrfs()->vrf("blue");
@@ -82,12 +82,14 @@ TEST_F(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
       sw.pass(0.1);
       if (there.size() == 3 && !there.count("routes")) {
         // The kernel's neighbours are mirrored meanwhile, but not for a namespace that came last.
-        ASSERT_TRUE(shows(i == 2 ? Lines() : learned("blue")));
+        // By the FIB's routes nobody waits.
+        ASSERT_TRUE(shows(byFib ? all("blue") : i == 2 ? Lines() : learned("blue")));
       }
     }
     SCOPED_TRACE(text);
     ASSERT_TRUE(shows(all("blue")));
-    EXPECT_TRUE(blue()->arpStatusManager() && blue()->arpIp6StatusManager());
+    EXPECT_TRUE(byFib ? blue()->arpManager() && blue()->arpIp6Manager()
+                      : blue()->arpStatusManager() && blue()->arpIp6StatusManager());
     EXPECT_FALSE(blue()->arpStatusStandbyManager() || blue()->arpIp6StatusStandbyManager());
     for (auto const& part : parts) part.is(false);
     ASSERT_TRUE(shows({}));
@@ -96,7 +98,7 @@ TEST_F(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
   } while (std::next_permutation(order.begin(), order.end()));
 }
 
-TEST_F(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
+TEST_P(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
   auto const pending = [&] {
     auto const& tracker = *sw.agent->reconcileSm();
     return tracker.restartingVrfV4().size() + tracker.restartingVrfV6().size();
@@ -106,7 +108,7 @@ TEST_F(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
   enum { waiting, inReview, settled };
   for (int const when : {waiting, inReview, settled}) {
     SCOPED_TRACE(when);
-    ASSERT_TRUE(shows(when == waiting ? learned("blue") : all("blue")));
+    ASSERT_TRUE(shows(when == waiting && !byFib ? learned("blue") : all("blue")));
     if (when == inReview) {
       auto const status = sw.vrfs()->vrf("blue");
       status->stateIs({});
@@ -126,7 +128,7 @@ TEST_F(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
   EXPECT_EQ(std::count_if(sw.left.begin(), sw.left.end(), [](auto const& line) { return line.find("red") == 0; }), 0);
 }
 
-TEST_F(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
+TEST_P(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
   auto const installed = [&] { return sw.inKernel("blue", "10.0.2.7", mac7) || sw.inKernel("blue", "fe80::7", mac7); };
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
@@ -153,7 +155,7 @@ TEST_F(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
   }
 }
 
-TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
+TEST_P(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
 
@@ -176,20 +178,21 @@ TEST_F(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   ASSERT_TRUE(shows({"blue 10.0.4.2 Ethernet4 " + mac2 + " learned"}));
 }
 
-TEST_F(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
+TEST_P(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
-  auto const managers = std::pair(blue()->arpStatusManager(), blue()->arpIp6StatusManager());
+  auto const managers = [&] { return std::pair(blue()->manager(Kovnet::ipv4()), blue()->manager(Kovnet::ipv6())); };
+  auto const before = managers();
   for (bool const ready : {false, true}) {
     sw.fibReadyIs("blue", ready);
     ASSERT_TRUE(sw.comes([&] { return sw.agent->fibReady()->vrf("blue")->ready() == ready; }));
     sw.pass(60);
   }
-  EXPECT_EQ(managers, std::pair(blue()->arpStatusManager(), blue()->arpIp6StatusManager()));
+  EXPECT_EQ(managers(), before);
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_F(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsAndPortsHaveComeAndGone) {
+TEST_P(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsAndPortsHaveComeAndGone) {
   auto const portComesAndGoes = [&, &own = sw.in("default")] {
     own.ip("link add Ethernet5 type veth peer name other5");
     for (auto const* end : {"Ethernet5", "other5"}) own.ip("link set " + String(end) + " up");
@@ -221,7 +224,7 @@ TEST_F(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsAndPortsHaveComeAndGone) {
   EXPECT_EQ(lines.back(), lines.front());
 }
 
-TEST_F(Vrfs, BadNamesHarmNobody) {
+TEST_P(Vrfs, BadNamesHarmNobody) {
   names()->vrfNameToIdIs(String(101, 'x'), 9);
   U32 vrfId = 20;
   for (auto const& [vrf, ns] : std::map<VrfName, NamespaceName>{
@@ -238,7 +241,7 @@ TEST_F(Vrfs, BadNamesHarmNobody) {
   EXPECT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm()->vrfRootHas("not named yet"); }));
 }
 
-TEST_F(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
+TEST_P(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
   struct Failing : Agent {
     bool fails = true;
     Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) override {
@@ -249,16 +252,20 @@ TEST_F(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
   sw.fibReadyIs("blue", false);
   auto const agent = Pelmo::make<Failing>();
   sw.start(agent);
-  ASSERT_TRUE(shows(learned("blue")));
+  if (!byFib) {
+    ASSERT_TRUE(shows(learned("blue")));
+  }
   sw.fibReadyIs("blue", true);
-  ASSERT_TRUE(sw.comes([&] { return blue()->arpIp6StatusManager(); }));
-  EXPECT_FALSE(blue()->arpStatusManager());
+  ASSERT_TRUE(sw.comes([&] { return blue() && (blue()->arpIp6StatusManager() || blue()->arpIp6Manager()); }));
+  EXPECT_FALSE(blue()->arpStatusManager() || blue()->arpManager());
   agent->fails = false;
   sw.pass(10);
   EXPECT_TRUE(shows(all("blue")));
-  EXPECT_TRUE(sw.agent->root()->arpStatusManager());
+  EXPECT_TRUE(sw.agent->root()->arpStatusManager() || sw.agent->root()->arpManager());
   EXPECT_EQ(sw.left, Lines());
 }
+
+INSTANTIATE_TEST_SUITE_P(Engine, Vrfs, testing::Bool(), engineName);
 
 }  // namespace
 }  // namespace Arp

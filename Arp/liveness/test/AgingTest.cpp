@@ -11,7 +11,7 @@ namespace Arp {
 namespace {
 String const silentMac = "02:00:00:00:00:66";
 
-struct Aging : testing::Test {
+struct Aging : WithEitherEngine {
   Switch sw;
   Aging() { sw.vrfIs("blue"); }
   Ptr<Config> config() { return sw.at<Config>("arp/config"); }
@@ -39,7 +39,7 @@ struct Aging : testing::Test {
   }
 };
 
-TEST_F(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
+TEST_P(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   timeoutsAre(10);
   sw.start();
@@ -80,7 +80,7 @@ TEST_F(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
 }
 
 // The time for reading the kernel's answers may be up with any of them: here it is with each, the last one included.
-TEST_F(Aging, GoesOnWhereverReadingStops) {
+TEST_P(Aging, GoesOnWhereverReadingStops) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   timeoutsAre(10);
   sw.start();
@@ -93,7 +93,7 @@ TEST_F(Aging, GoesOnWhereverReadingStops) {
 }
 
 // However it is asked, and whatever MAC it has by then, a host that answers stays.
-TEST_F(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
+TEST_P(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   timeoutsAre(10);
   config()->arpIntfConfig("Ethernet2")->forcedPeriodicRefreshV4Is(true);
@@ -119,7 +119,7 @@ TEST_F(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
 }
 
 // A query and a probe each need a socket of their own.
-TEST_F(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
+TEST_P(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24 10.0.2.10/24");
   timeoutsAre(10);
   sw.start();
@@ -145,7 +145,7 @@ TEST_F(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
 }
 
 // A standby's neighbours are as fresh as its kernel had them.
-TEST_F(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
+TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   host.answersForAll("10.0.2.128/25");
   sw.at<InputStatus>("arp/input/status")->vrfIs("blue");
@@ -167,7 +167,7 @@ TEST_F(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_F(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
+TEST_P(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   sw.start();
   resolve("blue", "10.0.2.9", "Ethernet2");
@@ -191,7 +191,7 @@ TEST_F(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
 }
 
 // What the agent finds in the table when it starts changes there no more, and ages all the same.
-TEST_F(Aging, GoesOnAfterARestart) {
+TEST_P(Aging, GoesOnAfterARestart) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
   sw.host("blue", "Management1", "10.0.3.1/24", "10.0.3.9/24");
   timeoutsAre(10);
@@ -227,6 +227,8 @@ TEST_F(Aging, GoesOnAfterARestart) {
     EXPECT_TRUE(sw.shows(living));
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Engine, Aging, testing::Bool(), engineName);
 
 }  // namespace
 }  // namespace Arp

@@ -5,7 +5,7 @@
 namespace Arp {
 namespace {
 
-struct BehindPorts : testing::Test {
+struct BehindPorts : WithEitherEngine {
   Switch sw;
   Ptr<Config> const config = sw.at<Config>("arp/config");
   Ptr<Quarm::Bridging::Status> const bridging = sw.mounted<Quarm::Bridging::Status>("bridging/status");
@@ -52,7 +52,7 @@ struct BehindPorts : testing::Test {
 };
 std::set<String> const all{"10.0.10.2", "2001:db8::2", "10.0.10.3"};
 
-TEST_F(BehindPorts, LeaveWithTheirMacOrPort) {
+TEST_P(BehindPorts, LeaveWithTheirMacOrPort) {
   hostDel(macA);
   ASSERT_TRUE(shows({"10.0.10.3"}));
   EXPECT_FALSE(sw.inKernel("blue", "10.0.10.2", macA));
@@ -72,7 +72,7 @@ TEST_F(BehindPorts, LeaveWithTheirMacOrPort) {
   ASSERT_TRUE(shows({}));
 }
 
-TEST_F(BehindPorts, StayWhenThePortIsBackAtOnceOrTheyWereConfigured) {
+TEST_P(BehindPorts, StayWhenThePortIsBackAtOnceOrTheyWereConfigured) {
   auto const port = boost::static_pointer_cast<Interface::IntfStatus>(
       sw.agent->mounts()->intfStatusAll()->intfStatus(IntfId("Ethernet5")));
   port->operStatusIs(Interface::OperStatus::down);
@@ -85,7 +85,7 @@ TEST_F(BehindPorts, StayWhenThePortIsBackAtOnceOrTheyWereConfigured) {
   EXPECT_TRUE(shows({"10.0.10.2", "10.0.10.3"}));
 }
 
-TEST_F(BehindPorts, AreFollowedWhereTheSettingSaysSo) {
+TEST_P(BehindPorts, AreFollowedWhereTheSettingSaysSo) {
   using enum Ip::TristateBool;
   config->arpIntfConfigIs("no interface");
   struct Case {
@@ -111,6 +111,8 @@ TEST_F(BehindPorts, AreFollowedWhereTheSettingSaysSo) {
     learn();
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Engine, BehindPorts, testing::Bool(), engineName);
 
 }  // namespace
 }  // namespace Arp

@@ -29,8 +29,10 @@ struct Aging : WithEitherEngine {
     sw.in(vrf).ip("neigh replace " + addr + " dev " + device + " nud none");
     sw.in(vrf).ip("neigh replace " + addr + " dev " + device + " use");
   }
-  bool agentIsReady(String const& device) {  // the device's timers are set
+  bool agentIsReady(String const& device) {  // blue has its monitors, and the device's timers are set
     return sw.comes([&] {
+      auto const blue = sw.agent->vrfRootSm() ? sw.agent->vrfRootSm()->vrfRoot("blue") : nullptr;
+      if (!blue || !blue->arpMonitorSm()) return false;
       Kovnet::InNetNs const inside("blue");
       String value;
       std::ifstream("/proc/sys/net/ipv4/neigh/" + device + "/gc_stale_time") >> value;
@@ -60,6 +62,7 @@ TEST_P(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
   EXPECT_EQ(wire.sent(Frame::request).size() + wire.sent(Frame::solicitation).size(), 0u);
   sw.pass(91);
   EXPECT_TRUE(sw.shows(living));
+  std::sort(sw.left.begin(), sw.left.end());
   EXPECT_EQ(sw.left, (Lines{"blue 10.0.2.66 Ethernet2", "blue 2001:db8::66 Ethernet2"}));
   EXPECT_EQ(sw.records.size(), 2u) << testing::PrintToString(sw.records);
 
@@ -170,6 +173,8 @@ TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
 TEST_P(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2"));
+  sw.pass(10);
   resolve("blue", "10.0.2.9", "Ethernet2");
   ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
   Recorder wire(host.port);

@@ -99,8 +99,7 @@ struct OneVrf : Kuv::Entity {
   }
   bool atRest() const {
     auto const manager = activeManager();
-    return manager->reviewedOnce() && manager->unsettledSize() == 0 &&
-           manager->arpNeighborDirCodef()->backlogSize() == 0;
+    return manager->reviewedOnce() && manager->isSettled() && manager->arpNeighborDirCodef()->backlogSize() == 0;
   }
   void rest() const {
     while (!atRest()) Kuv::activityManager().turn(0);

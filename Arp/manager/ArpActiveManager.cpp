@@ -164,14 +164,20 @@ void ArpActiveManager::settleLater(IpGenAddr const& addr) {
   if (!settleTask()->taskScheduled()) settleTask()->scheduleTask();
 }
 
+void ArpActiveManager::settleBelowLater(IpGenPrefix const& prefix) {
+  unsettledBelowIs({prefix, prefix.ipGenAddr()});
+  settleTask()->scheduleTask();
+}
+
 void ArpActiveManager::handleSettleTask() {
-  auto const unheard = unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
+  unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
+  unsettledBelowDrain(settleTask(), [this](Below const& below) { settleSomeBelow(below); });
   auto const progress = unsettledDrain(settleTask(), [this](IpGenAddr const& addr) {
     if (!addr.isV6LinkLocal()) return settleAddress(addr);
     for (auto const intfId : permanentIntfs(addr)) settleStatic(addr, intfId, ipIntfHas(intfId));
   });
   TRACE(8, "vrf {} {}", vrfName(), progress);
-  if (!unheard.left && !progress.left) updateReviewedOnce();
+  if (isSettled()) updateReviewedOnce();
 }
 
 // ---- the input status

@@ -101,6 +101,14 @@ class ArpActiveManager : public ArpManagerCommon {
   // Puts it right on all its interfaces, by what is configured, routed and learned now.
   virtual void settleAddress(IpGenAddr const& addr) = 0;
   void settleLater(IpGenAddr const& addr);  // in the backlog
+  // Those whom a change of a route concerns may be hundreds of thousands. Some at a time enter the backlog.
+  struct Below {
+    IpGenPrefix prefix;
+    IpGenAddr next;  // the first one that has not
+    KUV_VALUE(Below, prefix, next)
+  };
+  void settleBelowLater(IpGenPrefix const& prefix);
+  virtual void settleSomeBelow(Below const&) {}
   // The kernel has this neighbour, and it needs a route: publishes it, or lets it wait, and gives false then.
   virtual bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) = 0;
 
@@ -130,7 +138,9 @@ class ArpActiveManager : public ArpManagerCommon {
   KUV_CHILDREN(IntfId, ProcessInputStatusSm, processInputStatusSm)
   KUV_CHILD(ArpManagerDef, arpDef)
   KOVKIT_BACKLOG(InputConfigKey, unheard)  // what is configured when the manager begins
+  KOVKIT_BACKLOG(Below, unsettledBelow)
   KOVKIT_BACKLOG(IpGenAddr, unsettled)
+  bool isSettled() const { return unheardSize() + unsettledBelowSize() + unsettledSize() == 0; }
   KUV_CHILD(Kovkit::Task, settleTask)
   KUV_SET(InputConfigKey, permanentStatus)  // where the input status has a permanent entry
   KUV_ATTRIBUTE(U32, kniReviewedCount)      // passes of the pending queue

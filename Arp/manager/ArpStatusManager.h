@@ -41,17 +41,14 @@ class ArpStatusManagerBase : public ArpActiveManager {
   void handleWithdrawn(IpGenAddr const& addr, IntfId intfId) override;
   void processAddedRoute(IpGenPrefix const& prefix);
   void processDeletedRoute(IpGenPrefix const& prefix);
-  using Moved = std::vector<Ptr<AddrIntfSet>>;
-  Moved moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);
-  void announce(IpGenPrefix const& prefix, Moved const& neighbors);
-
-  void reconcilePrefix(IpGenPrefix const& route, IpGenPrefix const& covered);
-  void processPendingArpsForRoute(IpGenPrefix const& route, IpGenPrefix const& covered);
+  void moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);
+  void announce(IpGenPrefix const& prefix, AddrIntfSet& neighbor);
+  void settleSomeBelow(Below const& below) override;
   void fileConfigured(IpGenPrefix const& prefix, IpGenAddr const& addr);
   void reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs, IpGenAddr const& addr);
   bool shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
   bool reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
-  Intfs publishedIntfs(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
+  Ptr<AddrIntfSet> published(IpGenPrefix const& prefix, IpGenAddr const& addr) const;  // null: it is not
 
   NeighborSets const sets_;
   Ptr<Routing::TrieGen const> const trie_;

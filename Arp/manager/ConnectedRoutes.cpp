@@ -1,11 +1,11 @@
 // A connected route comes, goes or gets other interfaces: what becomes of the neighbours below it?
 //
 // Every neighbour stands below the most specific route above its address. A new route takes its neighbours over from
-// the route above it, and gives them back to that one when it goes; published ones are announced below their new route,
-// so that their host routes follow. All that happens at once. Then each of them is settled in its turn, by the route
-// that it has then: a published neighbour on an interface without that route is taken back, a configured one enters or
-// leaves the kernel, and one that has waited for the route is offered again, in this order: otherwise a learned MAC
-// would be published where another one is configured.
+// the route above it, and gives them back to that one when it goes, all at once. Then each of them is settled in its
+// turn, by the route that it has then: a published one is announced below it, so that its host route follows, and taken
+// back from an interface that the route does not have; a configured one enters or leaves the kernel; and one that has
+// waited for the route is offered again, in this order: otherwise a learned MAC would be published where another one is
+// configured.
 //
 // Only the neighbours below the changed route are touched. The default route is always there; it has the neighbours
 // that no other route covers, and no interfaces of its own unless it is a connected route itself.
@@ -33,7 +33,7 @@ void ArpStatusManagerBase::handleConnectedAndUnderRoute(IpGenPrefix const& prefi
     return TRACE(8, "vrf {} ignoring prefix {} isNullPrefix {} af {}", vrfName(), prefix, prefix.isNullPrefix(),
                  prefix.af());
   TRACE(8, "vrf {} route {} af {}", vrfName(), prefix, prefix.af());
-  if (prefix.isDefaultRoutePrefix()) return reconcilePrefix(prefix, prefix);
+  if (prefix.isDefaultRoutePrefix()) return settleBelowLater(prefix);
   switch (routeHas(prefix)) {
     case Found::yes: return processAddedRoute(prefix);
     case Found::no: return processDeletedRoute(prefix);
@@ -52,9 +52,9 @@ void ArpStatusManagerBase::processAddedRoute(IpGenPrefix const& prefix) {
   if (CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) {
     TRACE(6, "moving IPs down to {} from above prefix {}", prefix, above);
     moveIps(*sets_.staticNeighborsPerPrefix, above, prefix);
-    announce(prefix, moveIps(*sets_.dynamicNeighborsPerPrefix, above, prefix));
+    moveIps(*sets_.dynamicNeighborsPerPrefix, above, prefix);
   }
-  reconcilePrefix(prefix, prefix);
+  settleBelowLater(prefix);
 }
 
 void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
@@ -62,72 +62,86 @@ void ArpStatusManagerBase::processDeletedRoute(IpGenPrefix const& prefix) {
   if (!CHECK(!above.isNullPrefix(), "the above prefix of {} is null prefix", prefix)) return;
   TRACE(6, "moving IPs up to {} from below prefix {}", above, prefix);
   moveIps(*sets_.staticNeighborsPerPrefix, prefix, above);
-  announce(above, moveIps(*sets_.dynamicNeighborsPerPrefix, prefix, above));
+  moveIps(*sets_.dynamicNeighborsPerPrefix, prefix, above);
   sets_.dynamicNeighborsPerPrefix->prefixesPerVrfDel(prefix);
   sets_.staticNeighborsPerPrefix->prefixesPerVrfDel(prefix);
-  reconcilePrefix(above, prefix);
+  settleBelowLater(prefix);
 }
 
+namespace {
+bool coversAll(IpGenPrefix const& prefix, PrefixAddrSet const& neighbors) {
+  auto const all = neighbors.addrsPerPrefix();
+  for (auto const& [addr, intfs] : all) {
+    if (!prefix.contains(addr)) return false;
+    break;
+  }
+  // firstIn is the greatest address: there the order is the other way round.
+  for (auto const& [addr, intfs] : all.from(firstIn(prefix).ipAddr)) {
+    if (!prefix.contains(addr)) return false;
+  }
+  return true;
+}
+}  // namespace
+
 // Those that `to` covers. In the order of addresses they stand together.
-ArpStatusManagerBase::Moved ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from,
-                                                          IpGenPrefix const& to) {
-  Moved moved;
+void ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to) {
   auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
-  if (!source) return moved;
-  if (to.len() < from.len() && target->addrsPerPrefix().empty()) {  // all of them, so the set itself
+  if (!source) return;
+  if (target->addrsPerPrefix().empty() && coversAll(to, *source)) {  // all of them, so the set itself
     set.prefixesPerVrfDel(from);
     set.prefixesPerVrfIs(to, source);
-    for (auto const& [addr, neighbor] : source->addrsPerPrefix()) moved.push_back(neighbor);
-    return moved;
+    set.prefixesPerVrfIs(from);
+    return;
   }
   for (auto const& [addr, neighbor] : source->addrsPerPrefix().from(to.ipGenAddr())) {
     if (!to.contains(addr)) break;
-    moved.push_back(source->addrsPerPrefixDel(addr));
+    auto const moved = source->addrsPerPrefixDel(addr);
     if (auto const there = target->addrsPerPrefix(addr)) {
-      for (auto const intfId : there->intfsPerPrefix()) neighbor->intfsPerPrefixIs(intfId);
+      for (auto const intfId : there->intfsPerPrefix()) moved->intfsPerPrefixIs(intfId);
     }
-    target->addrsPerPrefixIs(addr, neighbor);
-  }
-  return moved;
-}
-
-void ArpStatusManagerBase::announce(IpGenPrefix const& prefix, Moved const& neighbors) {
-  for (auto const& neighbor : neighbors) {
-    for (auto const intfId : neighbor->intfsPerPrefix())
-      common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, prefix, neighbor->addr(), intfId});
+    target->addrsPerPrefixIs(addr, moved);
   }
 }
 
-ArpStatusManagerBase::Intfs ArpStatusManagerBase::publishedIntfs(IpGenPrefix const& prefix,
-                                                                 IpGenAddr const& addr) const {
+// Whoever hears of a neighbour below another route than last takes it for another one. So this comes first.
+void ArpStatusManagerBase::announce(IpGenPrefix const& prefix, AddrIntfSet& neighbor) {
+  if (std::exchange(neighbor.announcedLen, prefix.len()) == prefix.len()) return;
+  for (auto const intfId : neighbor.intfsPerPrefix())
+    common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, prefix, neighbor.addr(), intfId});
+}
+
+Ptr<AddrIntfSet> ArpStatusManagerBase::published(IpGenPrefix const& prefix, IpGenAddr const& addr) const {
   auto const below = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix);
-  auto const intfs = below ? below->addrsPerPrefix(addr) : nullptr;
-  return intfs ? intfs->intfsPerPrefix() : Intfs();
+  return below ? below->addrsPerPrefix(addr) : nullptr;
 }
 
-// The neighbours below the route that `covered` covers are to be settled.
-void ArpStatusManagerBase::reconcilePrefix(IpGenPrefix const& route, IpGenPrefix const& covered) {
-  TRACE(8, "Reconcile all addresses under prefix {}", covered);
-  for (auto const* set : {sets_.staticNeighborsPerPrefix.get(), sets_.dynamicNeighborsPerPrefix.get()}) {
-    auto const below = set->prefixesPerVrf(route);
-    if (!below) continue;
-    for (auto const& [addr, intfs] : below->addrsPerPrefix().from(covered.ipGenAddr())) {
-      if (!covered.contains(addr)) break;
+// Published, configured and waiting ones. Who has a more specific route by now is told of with that one.
+void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
+  auto const& [prefix, first] = below;
+  TRACE(8, "Reconcile all addresses under prefix {}", prefix);
+  auto const route = trie_->longestMatch(prefix);
+  Kuv::Optional<IpGenAddr> next;
+  auto const settle = [&, &prefix = prefix, &first = first](auto const& neighbors) {
+    constexpr int most = 1000;
+    int settled = 0;
+    for (auto const& [addr, neighbor] : neighbors.from(first)) {
+      if (!prefix.contains(addr) || (next && addr >= *next)) return;
+      if (settled++ == most) return void(next = addr);
       settleLater(addr);
     }
+  };
+  for (auto const* set : {sets_.dynamicNeighborsPerPrefix.get(), sets_.staticNeighborsPerPrefix.get()}) {
+    if (auto const neighbors = set->prefixesPerVrf(route)) settle(neighbors->addrsPerPrefix());
   }
-  processPendingArpsForRoute(route, covered);
-}
-
-// And those that wait for it.
-void ArpStatusManagerBase::processPendingArpsForRoute(IpGenPrefix const& route, IpGenPrefix const& covered) {
   for (auto const intfId : buildRouteIntfSet(route).value_or(Intfs())) {
-    for (auto const& addr : pendingCodef()->pendingBelow(covered, intfId)) settleLater(addr);
+    if (auto const pending = pendingCodef()->status(intfId)) settle(pending->pendingNeighbor());
   }
+  if (next) unsettledBelowIs({prefix, *next});
 }
 
 void ArpStatusManagerBase::settleAddress(IpGenAddr const& addr) {
   auto const prefix = getLongestMatch(addr);
+  if (auto const neighbor = published(prefix, addr)) announce(prefix, *neighbor);
   fileConfigured(prefix, addr);
   auto const intfs = buildRouteIntfSet(prefix);
   bool const resolve = intfs && reconcileDynamicEntries(prefix, *intfs, addr);
@@ -173,7 +187,8 @@ bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
                                                    IpGenAddr const& addr) {
   TRACE(8, "reconcile dynamic prefix {} addr {}", prefix, addr);
   bool resolve = false;
-  for (auto const intfId : publishedIntfs(prefix, addr)) {
+  auto const neighbor = published(prefix, addr);
+  for (auto const intfId : neighbor ? neighbor->intfsPerPrefix() : Intfs()) {
     ArpGenEntryStatus kernel;
     auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, intfIdToIfIndex(intfId), addr, kernel);
     if (contains(intfs, intfId)) {
@@ -215,17 +230,22 @@ bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intf
   }
 
   TRACE(7, "vrf {} neighbor {} on {} found route with matching intf, removing from pending", vrfName(), addr, intfId);
-  auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrfIs(prefix);
-  published->addrsPerPrefixIs(addr)->intfsPerPrefixIs(intfId);
-  if (!quarmedArpEntryIs(addr, intfId)) published->entryDel(addr, intfId);
+  auto const below = sets_.dynamicNeighborsPerPrefix->prefixesPerVrfIs(prefix);
+  auto const neighbor = below->addrsPerPrefixIs(addr);
+  announce(prefix, *neighbor);
+  neighbor->intfsPerPrefixIs(intfId);
+  if (!quarmedArpEntryIs(addr, intfId)) below->entryDel(addr, intfId);
   pendingCodef()->delPendingNeighbor(addr, intfId);
   resolveArpOnInterfaces(*intfs, addr);
   return true;
 }
 
 void ArpStatusManagerBase::handleWithdrawn(IpGenAddr const& addr, IntfId intfId) {
-  if (auto const published = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(getLongestMatch(addr)))
-    published->entryDel(addr, intfId);
+  auto const prefix = getLongestMatch(addr);
+  auto const neighbor = published(prefix, addr);
+  if (!neighbor) return;
+  announce(prefix, *neighbor);
+  sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix)->entryDel(addr, intfId);
 }
 
 }  // namespace Arp

@@ -33,7 +33,7 @@ void ArpActiveManager::reconcileKernelAndStatus() {
 void ArpActiveManager::updateReviewedOnce() {
   TRACE(8, "vrf {}", vrfName());
   reviewedOnceIs(pendingCodef()->reviewedOnce() && arpDef() && arpDef()->reviewed() &&
-                 arpNeighborDirCodef()->reviewedOnce() && unheardSize() + unsettledSize() == 0);
+                 arpNeighborDirCodef()->reviewedOnce() && isSettled());
   if (!reviewedOnce()) return;
   active.arpReviewedVrf->reviewedIs(managerAf(), true);
   TRACE(8, "vrf {} end of vrf reconcile", vrfName());

@@ -1,6 +1,7 @@
 #include "Kuv/Loop.h"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <pthread.h>
 #include <sys/epoll.h>
 #include <unistd.h>
@@ -47,6 +48,8 @@ struct ActivityManager::Waiting {
 };
 
 ActivityManager::ActivityManager() : waiting_(std::make_unique<Waiting>()) {
+  // Else a single allocation tidies up, for tenths of a second, what 100,000 releases before it have left.
+  mallopt(M_MXFAST, 0);
   if (waiting_->epoll < 0) throw Errno(errno, "epoll_create1");
   // A copy of the process waits for nothing, and must not change what the original waits for.
   pthread_atfork(nullptr, nullptr, [] {

@@ -316,8 +316,10 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   auto const watch =
       bed->arpQuarm->arpEntryChanged().watch([&] { fewest = std::min(fewest, bed->arpQuarm->arpEntry().size()); });
   bed->routeIs("10.1.1.0/24", {e1});
+  pass(1);
   EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.1.2 Ethernet1 10.1.1.0/24", "+ 10.1.1.8 Ethernet1 10.1.1.0/24"}));
   bed->routeDel("10.1.1.0/24");
+  pass(1);
   EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"}));
   EXPECT_EQ(fewest, 3u);
 
@@ -329,8 +331,11 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   EXPECT_EQ(last["10.1.1.8"], "- 10.1.1.8 Ethernet1 10.1.1.0/24");
   ASSERT_TRUE(comes([&] { return !bed->inKernel("10.1.1.8", "Ethernet1", mac8); }));
   bed->takeEvents();
-  bed->routeDel("10.1.1.0/24");  // nobody moves who is not published
-  for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.1.2");
+  bed->routeDel("10.1.1.0/24");
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
+  auto events = bed->takeEvents();
+  std::sort(events.begin(), events.end());
+  EXPECT_EQ(events, (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"})) << "each once";
 }
 
 // The interface's IPv6 status, the manager's start, the configuration and a learned neighbour, in every order.

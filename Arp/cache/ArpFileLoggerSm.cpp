@@ -7,6 +7,8 @@ ArpFileLoggerSm::ArpFileLoggerSm(Inputs inputs)
     : ArpFileLogger(inputs.configEntry->name(), inputs.clock), in(std::move(inputs)), snapshot_(in.clock) {
   watch(in.configEntry, &Arp::File::Entry::opCountChanged, &ArpFileLoggerSm::handleOpCount);
   watch(&snapshot_, &Kovkit::Run::due, &ArpFileLoggerSm::buildArpCollection);
+  TRACE(3, "for {} config opCount is {} while status opCount is {}", in.configEntry->name(), in.configEntry->opCount(),
+        in.statusEntry->opCount(in.configEntry->name()));
   handleOpCount();
 }
 

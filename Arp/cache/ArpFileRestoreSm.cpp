@@ -50,7 +50,7 @@ ArpFileRestoreSm::~ArpFileRestoreSm() = default;
 void ArpFileRestoreSm::restoreArpEntries() {
   auto const fileName = in.arpFileConfig->name();
   auto const opCount = in.arpFileConfig->opCount();
-  TRACE(2, "{}, opCount: {}", fileName, opCount);
+  TRACE(2, "{} with mode {}, opCount: {}", fileName, in.arpFileConfig->fileMode(), opCount);
   restore_ = nullptr;
   next_.timeMinIs(Kuv::never);
   if (opCount == in.arpFileStatus->opCount(fileName)) return TRACE(2, "opCount hasn't changed, nothing to do");

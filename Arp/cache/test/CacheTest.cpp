@@ -66,6 +66,15 @@ struct Cache : testing::Test {
   bool isDone(Ptr<File::Entry> const& request) {
     return sw.comes([&] { return status()->opCount(request->name()) == request->opCount(); });
   }
+  void refuses(char const* device) {  // the kernel takes no neighbour there: it has no such device
+    auto const l3 = Pelmo::make<L3::Intf::Status>();
+    l3->vrfIs("default");
+    sw.at<Ip::Status>("ip/status")->l3IntfIs(IntfId(device), l3)->activeAddrWithMaskIs(IpAddrWithMask("10.0.9.1/24"));
+    auto const devices = sw.agent->arpCommonData()->kernelVrfIntfStatusDir("default")->deviceIntfStatusDir();
+    auto known = devices->intfStatusAndDeviceName(IntfId("Ethernet1"));
+    known.ifIndex = 9999;
+    devices->intfStatusAndDeviceNameIs(IntfId(device), known);
+  }
   static String asked(Recorder& wire) {  // whom the port has probed
     String all;
     for (auto const kind : {Frame::request, Frame::solicitation}) {
@@ -140,8 +149,10 @@ TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
 
 TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {
   start();
+  ASSERT_TRUE(sw.shows({all[4]}));
+  refuses("Ethernet0");
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
-  std::ofstream(cacheFile + "2") << "Ethernet1 224.0.0.1 02:00:00:00:00:02\nEthernet1 10.0.1.2 02:00:00:00:00:02\n"
+  std::ofstream(cacheFile + "2") << "Ethernet0 10.0.9.2 02:00:00:00:00:02\nEthernet1 10.0.1.2 02:00:00:00:00:02\n"
                                     "Ethernet2 10.0.2.2 02:00:00:00:00:02\nEthernet3 10.0.3.2 02:00:00:00:00:02\n"
                                     "Ethernet4 10.0.4.2 02:00:00:00:00:02\nEthernet5 10.0.5.2 02:00:00:00:00:02\n";
   auto const request = client("client")->fileEntryIs(cacheFile + "2", Mode::fileRestore, 60);

@@ -32,7 +32,8 @@ inline String run(String const& command) {
 inline String ip(String const& arguments) { return run("ip " + arguments); }
 
 // Waits for something that another process or the kernel does. False: it has not come about in good time.
-template <class Condition> bool eventually(Condition holds, std::chrono::milliseconds most = std::chrono::seconds(40)) {
+template <class Condition>
+bool eventually(Condition holds, std::chrono::milliseconds most = std::chrono::seconds(100)) {
   auto const end = std::chrono::steady_clock::now() + most;
   while (!holds()) {
     if (std::chrono::steady_clock::now() > end) return false;

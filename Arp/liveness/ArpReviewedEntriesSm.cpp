@@ -3,15 +3,17 @@
 namespace Arp {
 
 ArpReviewedEntriesSm::ArpReviewedEntriesSm(Inputs inputs) : in(std::move(inputs)) {
-  watch(in.arpReviewedVrf, &ArpReviewedVrf::v4ReviewedChanged, &ArpReviewedEntriesSm::handleReviewed);
-  watch(in.arpReviewedVrf, &ArpReviewedVrf::v6ReviewedChanged, &ArpReviewedEntriesSm::handleReviewed);
+  if (in.waits) {
+    watch(in.arpReviewedVrf, &ArpReviewedVrf::v4ReviewedChanged, &ArpReviewedEntriesSm::handleReviewed);
+    watch(in.arpReviewedVrf, &ArpReviewedVrf::v6ReviewedChanged, &ArpReviewedEntriesSm::handleReviewed);
+  }
   handleReviewed();
 }
 
 void ArpReviewedEntriesSm::handleReviewed() {
   auto const& vrf = *in.arpReviewedVrf;
   TRACE(8, "vrfId {} v4Reviewed {} v6Reviewed {}", vrf.vrfId(), vrf.v4Reviewed(), vrf.v6Reviewed());
-  if (vrf.v4Reviewed() && vrf.v6Reviewed()) in.tableWalk->readerIs(this, {vrf.vrfId(), {}});
+  if (!in.waits || (vrf.v4Reviewed() && vrf.v6Reviewed())) in.tableWalk->readerIs(this, {vrf.vrfId(), {}});
 }
 
 }  // namespace Arp

@@ -3,6 +3,9 @@
 // The neighbour table still has the neighbours of the last run, and what does not change there is told to nobody. So
 // once both managers of a VRF have compared the table with the kernel, the VRF is shown everybody who stands in it, as
 // if they had just been added. It is shown them again when one of its monitors is a new one.
+//
+// Managers that begin before the VRF has its routes may be long in reviewing it. Their neighbours age meanwhile: they
+// are shown at once.
 #pragma once
 
 #include "Arp/liveness/ArpMonitorSm.h"
@@ -16,6 +19,7 @@ class ArpReviewedEntriesSm : public Kuv::StateMachine, private TableReader {
   struct Inputs {
     TableReader* vrf;  // hands an entry to all that follow the table
     Ptr<ArpReviewedVrf const> arpReviewedVrf;
+    bool waits;  // for the review
     Ptr<TableWalk> tableWalk;
     Ptr<ArpMonitor::ArpMonitorSm> arpMonitorSm;
     Ptr<MonitorMacSm> monitorMacSm;

@@ -29,7 +29,8 @@ struct RouteStatusMounts : Pelmo::Node {
   MountedTable<Quarm::Fib::RouteStatus> const routeStatus;
 };
 
-// The kernel's interfaces in the VRF's namespace, and the routes that the neighbour engine in use judges neighbours by.
+// The kernel's interfaces in the VRF's namespace, and its connected routes, if neighbours are judged by them. All its
+// routes are in VrfFib.h.
 class PerVrfMounts : public Pelmo::Node {
  public:
   using Tables = Ptr<KuvSharedMem::EntityManager>;

@@ -8,11 +8,6 @@ VrfRoot::VrfRoot(Inputs inputs) : VrfManagers(std::move(inputs)), tryAgain_(in.s
   TRACE(8, "initializing root for vrf {}", in.vrf.vrfName);
   watch(&tryAgain_, &Kuv::Alarm::due, [this] { handleReadiness(*nsId(), mirror_); });
   netlinkSocketIs();
-  connTrieIs({"connTrie", Kovnet::ipv4()});
-  connTrieBuilderIs({perVrfMounts->connectedAndUnderRouteStatus(), connTrie()});
-  connTrie6Is({"connTrie6", Kovnet::ipv6()});
-  connTrieBuilder6Is({perVrfMounts->connectedAndUnderRouteStatus6(), connTrie6()});
-  trieContextIs({in.vrf.vrfName, connTrieBuilder()->outputState(), connTrieBuilder6()->outputState()});
   handleShared();
 }
 
@@ -27,14 +22,7 @@ void VrfRoot::inputsIs(Inputs inputs) {
 void VrfRoot::handleShared() {
   auto const& shared = in.shared;
   auto const& mounts = *shared.mounts;
-  auto const vrfId = in.vrf.vrfId;
-  shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
-  shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus());
-  shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, perVrfMounts->connectedAndUnderRouteStatus6());
-  if (toggleArpFibRefactorEnabled()) {  // with its trie the VRF counts as known there
-    shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());
-    shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
-  }
+  if (toggleArpFibRefactorEnabled()) beginConnectedRoutes();
   arpRefreshIs({.netNs = in.vrf.ns,
                 .netlinkSocket = netlinkSocket(),
                 .deviceIntfStatusDir = devices(),
@@ -42,6 +30,23 @@ void VrfRoot::handleShared() {
                 .ip6Status = mounts.ip6Status(),
                 .arpVirtualSubnets = mounts.virtualSubnetStatus()});
   mnhVrfStatus();
+}
+
+void VrfRoot::beginConnectedRoutes() {
+  auto const routes = perVrfMounts->connectedAndUnderRouteStatus();
+  auto const routes6 = perVrfMounts->connectedAndUnderRouteStatus6();
+  auto const& shared = in.shared;
+  auto const vrfId = in.vrf.vrfId;
+  connTrieIs({"connTrie", Kovnet::ipv4()});
+  connTrie6Is({"connTrie6", Kovnet::ipv6()});
+  connTrieBuilderIs({routes, connTrie()});
+  connTrieBuilder6Is({routes6, connTrie6()});
+  trieContextIs({in.vrf.vrfName, connTrieBuilder()->outputState(), connTrieBuilder6()->outputState()});
+  shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
+  shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, routes);
+  shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, routes6);
+  shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());  // with it the VRF counts as known there
+  shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
 }
 
 Ptr<MonitoredNexthop::Status> VrfRoot::mnhVrfStatus() const {
@@ -126,6 +131,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
   if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
   arpReviewedEntriesSmIs({.vrf = this,
                           .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),
+                          .waits = toggleArpFibRefactorEnabled(),
                           .tableWalk = in.shared.tableWalk,
                           .arpMonitorSm = arpMonitorSm(),
                           .monitorMacSm = monitorMacSm()});
@@ -160,32 +166,38 @@ void VrfRoot::initArpManager(U32 id) {
 }
 
 template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusManagerInputs(U32 id) {
-  constexpr bool v4 = Family::af == Kovnet::ipv4();
-  auto const& [vrfName, ns, vrfId] = in.vrf;
   auto const& shared = in.shared;
-  auto const& mounts = *shared.mounts;
+  auto const vrfId = in.vrf.vrfId;
   return {.manager = managerInputs(Family::af, id),
-          .active = {.netlinkSocket = netlinkSocket(),
-                     .kernelNetlinkCaller = v4 ? shared.callers->getKernelNetlinkCallerV4(ns)
-                                               : shared.callers->getKernelNetlinkCallerV6(ns),
-                     .hostInjectConfig = v4 ? mounts.host4InjectConfig() : mounts.host6InjectConfig(),
-                     .arpManagerConfig = mounts.arpConfig()->arpManagerConfig(),
-                     .refreshDispatcher = refreshDispatcher(),
-                     .scheduler = shared.taskScheduler,
-                     .inputStatusVrf = mounts.arpInputStatus()->vrf(vrfName),
-                     .inputPerAfVrf =
-                         (v4 ? shared.inputRoot->inputPerAfIp4() : shared.inputRoot->inputPerAfIp6())->vrf(vrfName),
-                     .fibReadyVrf = shared.fibReady->vrf(vrfName),
-                     .reconcileSm = shared.reconcileSm,
-                     .vrfIdMap = mounts.vrfIdMap(),
-                     .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(vrfId),
-                     .dynamicLinkLocalsPerIntf = shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId),
-                     .staticLinkLocalsPerIntf = shared.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId)},
+          .active = activeManagerInputs(Family::af),
           .sets = {.dynamicNeighborsPerPrefix = shared.dynamicNeighborsPerVrf->vrfPrefixSetIs(vrfId),
                    .staticNeighborsPerPrefix = shared.staticNeighborsPerVrf->vrfPrefixSetIs(vrfId)},
           .connectedAndUnderRouteStatus = {},
-          .trie = v4 ? connTrie() : connTrie6(),
+          .trie = Family::af == Kovnet::ipv4() ? connTrie() : connTrie6(),
           .ipStatus = {}};
+}
+
+// Whichever routes a manager goes by, it is given these.
+ActiveManagerInputs VrfRoot::activeManagerInputs(AddressFamily af) {
+  bool const v4 = af == Kovnet::ipv4();
+  auto const& [vrfName, ns, vrfId] = in.vrf;
+  auto const& shared = in.shared;
+  auto const& mounts = *shared.mounts;
+  return {.netlinkSocket = netlinkSocket(),
+          .kernelNetlinkCaller =
+              v4 ? shared.callers->getKernelNetlinkCallerV4(ns) : shared.callers->getKernelNetlinkCallerV6(ns),
+          .hostInjectConfig = v4 ? mounts.host4InjectConfig() : mounts.host6InjectConfig(),
+          .arpManagerConfig = mounts.arpConfig()->arpManagerConfig(),
+          .refreshDispatcher = refreshDispatcher(),
+          .scheduler = shared.taskScheduler,
+          .inputStatusVrf = mounts.arpInputStatus()->vrf(vrfName),
+          .inputPerAfVrf = (v4 ? shared.inputRoot->inputPerAfIp4() : shared.inputRoot->inputPerAfIp6())->vrf(vrfName),
+          .fibReadyVrf = shared.fibReady->vrf(vrfName),
+          .reconcileSm = shared.reconcileSm,
+          .vrfIdMap = mounts.vrfIdMap(),
+          .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(vrfId),
+          .dynamicLinkLocalsPerIntf = shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId),
+          .staticLinkLocalsPerIntf = shared.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId)};
 }
 
 // They wait for no trie: who has no route yet waits below them.
@@ -218,10 +230,9 @@ void VrfRoot::initAdjacencyManagers(U32 id) {
 template <class Family> typename AdjacencyManager<Family>::Inputs VrfRoot::adjacencyManagerInputs(U32 id) {
   auto const& [vrfName, ns, vrfId] = in.vrf;
   auto const& shared = in.shared;
-  auto common = statusManagerInputs<Family>(id);
   auto const fecs = vrfFib()->fecs->forwardingStatus();
-  return {.manager = std::move(common.manager),
-          .active = std::move(common.active),
+  return {.manager = managerInputs(Family::af, id),
+          .active = activeManagerInputs(Family::af),
           .fib = {.forwardingStatus = fecs,
                   .perVrfForwardingStatus = vrfFib()->in.fecMode == 2 ? nullptr : fecs,  // VrfRootSm tells
                   .neighborsPerPrefix = shared.neighborsPerPrefix->vrfAddrSetIs(vrfId),

@@ -1,8 +1,9 @@
 // The root of a VRF on the active supervisor: everything that exists once for each VRF.
 //
 // A root is made as soon as its VRF has an id, often before the VRF's namespace has one. It builds the tries of the
-// VRF's connected routes, from which its managers learn where a neighbour belongs. What else it runs is one decision,
-// taken when it is made and whenever a condition of it changes (handleReadiness):
+// VRF's connected routes, from which its managers learn where a neighbour belongs. (Where they go by the FIB's own
+// routes it does without, and nobody waits for a trie: VrfFib.h.) What else it runs is one decision, taken when it is
+// made and whenever a condition of it changes (handleReadiness):
 //
 //   nothing            the VRF's namespace has no id yet
 //   standby managers   the VRF must wait for its routes: the kernel's neighbours are published as they are
@@ -75,9 +76,11 @@ class VrfRoot : public VrfManagers, public TableReader {
   void handleDestruction() override;
   void endFeatures();
   void handleShared();
+  void beginConnectedRoutes();
   KernelNeighborDel neighborDel();
   MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
   void handleFailure(char const* name, std::exception const& failure);
+  ActiveManagerInputs activeManagerInputs(AddressFamily af);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);
   template <class Family> typename AdjacencyManager<Family>::Inputs adjacencyManagerInputs(U32 nsId);
   void initAdjacencyManagers(U32 nsId);

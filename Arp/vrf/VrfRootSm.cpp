@@ -10,7 +10,6 @@ void VrfRootSm::follow() {
   arpQuarm_ = in.shared.mounts->arpQuarm();
   watch(arpQuarm_, &Table::Status::arpEntryChanged, &VrfRootSm::handleArpEntry);
   watch(arpQuarm_, &Table::Status::neighborEntryChanged, &VrfRootSm::handleArpEntry);
-  followUnifiedFecs();
   VrfFollower::follow();
   // A VRF may have gone while nobody looked, and what was installed in its kernel is still known.
   for (auto const& [vrfName, installed] : in.shared.mounts->arpInputStatus()->vrf()) handleVrfNameMap(vrfName);
@@ -54,11 +53,11 @@ void VrfRootSm::startIpv4DadSm() {
                .scheduler = in.shared.taskScheduler});
 }
 
-// With FECs per VRF each manager follows its own table.
-void VrfRootSm::followUnifiedFecs() {
-  bool const follows = unifiedFecs_ && unifiedFecs_->forwardingStatus();
-  if (follows || toggleArpFibRefactorEnabled() || in.shared.fecModeStatus->fecMode() != 2) return;
-  unifiedFecs_ = ForwardingStatusMounts::makeUnifiedMounts(in.shared.shmemEm);
+// The first VRF that uses the table that all share. With FECs per VRF each manager follows its own.
+void VrfRootSm::followUnifiedFecs(VrfId vrfId) {
+  auto const fib = in.shared.vrfFibs->vrfFib(vrfId);
+  if (unifiedFecs_ || !fib || fib->in.fecMode != 2) return;
+  unifiedFecs_ = fib->fecs;
   watch(unifiedFecs_->forwardingStatus(), &Quarm::FibGen::ForwardingStatus::fecDirectChanged,
         &VrfRootSm::handleUnifiedFec);
 }

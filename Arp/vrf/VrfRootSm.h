@@ -24,6 +24,8 @@ namespace Arp {
 class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
  public:
   explicit VrfRootSm(Inputs inputs) : VrfFollower(std::move(inputs)) {
+    watch(in.shared.vrfFibs, &AllVrfFibs::vrfFibChanged, &VrfRootSm::followUnifiedFecs);
+    for (auto const& [vrfId, fib] : in.shared.vrfFibs->vrfFib()) followUnifiedFecs(vrfId);
     follow();
     arpRefreshReqSmIs({this});
   }
@@ -51,7 +53,7 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   void trackRoutes();
   void handleVrfs() override;
   void handleDuplicateAddressDetection();
-  void followUnifiedFecs();
+  void followUnifiedFecs(VrfId vrfId);
   Ptr<VrfRoot> rootOf(VrfName const& vrfName);  // the default VRF's, too
   Ptr<VrfManagers> served(VrfName const& vrfName) override { return vrfRoot(vrfName); }
   Ptr<Table::Status const> arpQuarm_;

@@ -205,8 +205,9 @@ TEST_P(Aging, GoesOnAfterARestart) {
   resolve("blue", "10.0.2.9", "Ethernet2");
   ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
   auto const living = sw.shown();
-  enum { agentRestarts, routesComeLate, configurationIsReplaced };
-  for (int const when : {agentRestarts, routesComeLate, configurationIsReplaced}) {
+  enum { agentRestarts, routesComeLate, configurationIsReplaced, routesStayAway };
+  for (int const when : {agentRestarts, routesComeLate, configurationIsReplaced, routesStayAway}) {
+    if (when == routesStayAway && !byFib) break;  // the VRF waits for them
     SCOPED_TRACE(when);
     if (when == routesComeLate) {
       sw.stop();
@@ -223,6 +224,10 @@ TEST_P(Aging, GoesOnAfterARestart) {
       sw.start();
     } else if (when == routesComeLate) {
       sw.fibReadyIs("blue", true);
+    } else if (when == routesStayAway) {
+      sw.stop();
+      sw.fibReadyIs("blue", false);
+      sw.start();
     } else {
       sw.services.stateDatabase->entityDel("arp/config");
       timeoutsAre(10);

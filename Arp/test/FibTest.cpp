@@ -1,20 +1,22 @@
 // With the managers that go by the FIB's own routes: what routes and their FECs say, from their tables to the kernel.
 //
 // The mirror writes the connected routes of blue's three ports; the tests write others.
+#include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
+#include <net/if.h>
 #include <sys/socket.h>
 
-#include "Arp/test/Switch.h"
+#include "Arp/test/HostRoutes.h"
 
 namespace Arp {
 namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 IntfId const ethernet1("Ethernet1"), ethernet2("Ethernet2"), ethernet3("Ethernet3"), ethernet5("Ethernet5");
 
-// How many neighbours leave a VRF's kernel while it lives, if only for a moment.
-class KernelLeavers {
+// What a VRF's kernel tells of its neighbours, by interface: as "ip monitor neigh" does.
+class KernelEvents {
  public:
-  explicit KernelLeavers(VrfName const& vrf) {
+  explicit KernelEvents(VrfName const& vrf) : vrf_(vrf) {
     Kovnet::InNetNs const inside(vrf.c_str());
     socket_ = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
     sockaddr_nl address{};
@@ -22,22 +24,26 @@ class KernelLeavers {
     address.nl_groups = RTMGRP_NEIGH;
     if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address)) throw std::runtime_error("bind");
   }
-  KernelLeavers(KernelLeavers const&) = delete;
-  ~KernelLeavers() { close(socket_); }
-  int count() {
+  KernelEvents(KernelEvents const&) = delete;
+  ~KernelEvents() { close(socket_); }
+  int on(char const* device) {
     alignas(nlmsghdr) char message[4096];
     while (recv(socket_, message, sizeof message, 0) > 0)
-      count_ += reinterpret_cast<nlmsghdr*>(message)->nlmsg_type == RTM_DELNEIGH;
-    return count_;
+      ++count_[static_cast<ndmsg*>(NLMSG_DATA(reinterpret_cast<nlmsghdr*>(message)))->ndm_ifindex];
+    Kovnet::InNetNs const inside(vrf_.c_str());
+    return count_[static_cast<int>(if_nametoindex(device))];
   }
 
  private:
-  int socket_ = -1, count_ = 0;
+  VrfName const vrf_;
+  int socket_ = -1;
+  std::map<int, int> count_;
 };
 
 struct ByFib : testing::Test {
   ToggleOverride const engine{"ArpFibRefactor", false};
   Switch sw;
+  HostRoutes hostRoutes{sw};  // none goes while its neighbour is there
   ByFib() {
     sw.vrfIs("blue");
     for (String const number : {"1", "2", "3"})
@@ -64,7 +70,7 @@ TEST_F(ByFib, ARouteThatComesBetweenMovesNobody) {
   sw.start();
   Lines const both{"blue 10.0.1.9 Ethernet1 " + mac2 + " learned", "blue 10.0.1.10 Ethernet1 " + mac7 + " static"};
   ASSERT_TRUE(sw.shows(both));
-  KernelLeavers leavers("blue");
+  KernelEvents events("blue");
   auto const standBelow = [&](char const* prefix, FecId fecId) {
     auto const stands = [&](char const* addr) {
       auto const place = blue()->arpManager()->place(IpGenAddr(addr));
@@ -84,7 +90,7 @@ TEST_F(ByFib, ARouteThatComesBetweenMovesNobody) {
   EXPECT_TRUE(standBelow("10.0.1.8/29", fec2));
   routes()->routeDel(Prefix("10.0.1.8/29"));
   EXPECT_TRUE(standBelow("10.0.1.0/24", {}));
-  EXPECT_EQ(leavers.count(), 0);
+  EXPECT_EQ(events.on("Ethernet1"), 0);
   EXPECT_EQ(sw.left, Lines());
   EXPECT_TRUE(sw.shows(both));
 }
@@ -104,11 +110,13 @@ TEST_F(ByFib, WhoIsConfiguredFollowsTheInterfacesOfHisRoute) {
   Lines wanted(stay);
   for (auto const* more : {"10.9.0.8 Ethernet2", "10.9.0.9 Ethernet2"}) wanted.push_back(line(more));
   ASSERT_TRUE(sw.shows(wanted));
+  KernelEvents events("blue");
   fecIs(fec1, {{{}, ethernet1}, {{}, ethernet3}});
   wanted = stay;
   wanted.push_back(line("10.9.0.9 Ethernet3"));
   ASSERT_TRUE(sw.shows(wanted));
   EXPECT_FALSE(sw.inKernel("blue", "10.9.0.8", mac7));
+  EXPECT_EQ(events.on("Ethernet1"), 0);
   std::sort(sw.left.begin(), sw.left.end());
   EXPECT_EQ(sw.left, (Lines{"blue 10.9.0.8 Ethernet2", "blue 10.9.0.9 Ethernet2"}));
 }
@@ -177,7 +185,9 @@ TEST_F(ByFib, AFecOfTheTableThatAllShareReachesEachVrfThatUsesIt) {
   sw.mirror = Pelmo::make<KernelMirror>(sw.services);
   sw.pass(0);
   sw.port("default", "Ethernet5", "10.0.5.1/24");
+  sw.vrfIs("red");
   for (VrfName const vrf : {"default", "blue"}) routeIs("10.9.0.0/24", fec1, vrf);
+  routeIs("10.9.0.0/24", fec2, "red");
   sw.configure("Ethernet1", "10.9.0.7", mac7);
   sw.configure("Ethernet5", "10.9.0.7", mac7);
   sw.learn("blue", "10.0.1.9", "Ethernet1", mac2);
@@ -186,12 +196,22 @@ TEST_F(ByFib, AFecOfTheTableThatAllShareReachesEachVrfThatUsesIt) {
   ASSERT_TRUE(sw.shows({learned}));
   Lines const all{learned, "blue 10.9.0.7 Ethernet1 " + mac7 + " static",
                   "default 10.9.0.7 Ethernet5 " + mac7 + " static"};
+  auto const users = [&] {
+    std::set<VrfName> names;
+    for (auto const& vrf : sw.agent->allFecsVrfList4()->fecVrfList(fec1)->vrfName()) names.insert(vrf);
+    return names;
+  };
   for (int round = 0; round < 2; ++round) {
     fecIs(fec1, {{{}, ethernet1}, {{}, ethernet5}}, "forwardingGen/unifiedStatus");
     ASSERT_TRUE(sw.shows(all));
+    EXPECT_EQ(users(), (std::set<VrfName>{"default", "blue"}));
     fecIs(fec1, {{{}, ethernet3}}, "forwardingGen/unifiedStatus");
     ASSERT_TRUE(sw.shows({learned}));
   }
+  routes()->routeDel(Prefix("10.9.0.0/24"));
+  fecIs(fec1, {{{}, ethernet1}, {{}, ethernet5}}, "forwardingGen/unifiedStatus");
+  ASSERT_TRUE(sw.shows({learned, all.back()}));
+  EXPECT_EQ(users(), std::set<VrfName>{"default"});
 }
 
 }  // namespace

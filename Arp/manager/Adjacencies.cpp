@@ -57,9 +57,7 @@ void ArpManagerBase::settleBelow(IpGenPrefix const& route, IpGenPrefix const& co
 }
 
 void ArpManagerBase::settlePending(IpGenPrefix const& covered) {
-  for (auto const& [intfId, pending] : pendingCodef()->status()) {
-    for (auto const& addr : pendingCodef()->pendingBelow(covered, intfId)) settleLater(addr);
-  }
+  for (auto const& addr : pendingCodef()->pendingBelow(covered)) settleLater(addr);
 }
 
 void ArpManagerBase::settleWithoutRoute(IpGenPrefix const& covered) {
@@ -85,13 +83,6 @@ ArpManagerBase::Intfs ArpManagerBase::publishedIntfs(IpGenAddr const& addr) cons
   return intfs;
 }
 
-bool ArpManagerBase::isPending(IpGenAddr const& addr) const {
-  for (auto const& [intfId, pending] : pendingCodef()->status()) {
-    if (pending->pendingNeighborHas(addr)) return true;
-  }
-  return false;
-}
-
 void ArpManagerBase::handleWithdrawn(IpGenAddr const& addr, IntfId intfId) {
   auto intfs = publishedIntfs(addr);
   intfs.erase(std::remove(intfs.begin(), intfs.end(), intfId), intfs.end());
@@ -103,7 +94,7 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
   for (auto const intfId : published) ips.push_back({intfId, addr, EntryType::dynamicArp});
   for (auto const intfId : configuredIntfs(addr)) ips.push_back({intfId, addr, EntryType::staticArp});
   if (isNexthopOfRoute(addr)) ips.push_back({{}, addr, EntryType::nexthop});
-  if (ips.empty() && !isPending(addr)) now = {};
+  if (ips.empty() && !pendingCodef()->isPending(addr)) now = {};
 
   auto const before = place(addr);
   if (now != before) {

@@ -141,7 +141,6 @@ class ArpManagerBase : public ArpActiveManager {
   void takeUpPublished();
   void file(IpGenAddr const& addr, Place now, Intfs const& published);
   Intfs publishedIntfs(IpGenAddr const& addr) const;
-  bool isPending(IpGenAddr const& addr) const;
   bool isNexthopOfRoute(IpGenAddr const& addr) const;
   template <class F> void eachBelow(IpGenPrefix const& route, IpGenPrefix const& covered, F use) const;
   void settleBelow(IpGenPrefix const& route, IpGenPrefix const& covered);

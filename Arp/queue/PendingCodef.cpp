@@ -13,19 +13,27 @@ void PendingCodef::addPendingNeighbor(IpGenAddr const& addr, IntfId intf) {
   if (!pending->pendingNeighborHas(addr)) {
     TRACE(7, "adding pending neighbor for vrf {} neighbor {} on {}", in.mgr->vrfName(), addr, intf);
     pending->pendingNeighborIs({addr, Kuv::System::currentTime()});
+    ++waiting_[addr];
   }
   if (!isTimerRunning() || backlog().empty()) in.mgr->timerStart();
 }
 
 void PendingCodef::delPendingNeighbor(IpGenAddr const& addr, IntfId intf) {
   TRACE(8, "vrf {} neighbor {} on {}", in.mgr->vrfName(), addr, intf);
+  if (!isIntfPending(intf)) return TRACE(7, "vrf {} on {} interface not pending", in.mgr->vrfName(), intf);
+  forget(addr, intf);
+}
+
+void PendingCodef::forget(IpGenAddr const& addr, IntfId intf) {
   auto const pending = status(intf);
-  if (!pending) return TRACE(7, "vrf {} on {} interface not pending", in.mgr->vrfName(), intf);
-  if (pending->pendingNeighborHas(addr)) {
-    TRACE(7, "vrf {} neighbor {} on {} deleting pending neighbor", in.mgr->vrfName(), addr, intf);
-    pending->pendingNeighborDel(addr);
-  }
-  forgetIfEmpty(intf);
+  if (!pending || !pending->pendingNeighborHas(addr)) return;
+  TRACE(7, "vrf {} neighbor {} on {} deleting pending neighbor", in.mgr->vrfName(), addr, intf);
+  pending->pendingNeighborDel(addr);
+  if (auto const counted = waiting_.find(addr); --counted->second == 0) waiting_.erase(counted);
+  if (!pending->pendingNeighbor().empty()) return;
+  TRACE(7, "vrf {} on {} no more pending neighbors", in.mgr->vrfName(), intf);
+  statusDel(intf);
+  backlogDel(intf);
 }
 
 bool PendingCodef::isNeighborPending(IpGenAddr const& addr, IntfId intf) const {
@@ -33,23 +41,17 @@ bool PendingCodef::isNeighborPending(IpGenAddr const& addr, IntfId intf) const {
   return pending && pending->pendingNeighborHas(addr);
 }
 
-std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix, IntfId intf) const {
+std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix) const {
   std::vector<IpGenAddr> below;
-  auto const pending = status(intf);
-  if (!pending) return below;
-  for (auto const& [addr, neighbor] : pending->pendingNeighbor().from(prefix.ipGenAddr())) {
-    if (!prefix.contains(addr)) break;
-    below.push_back(addr);
-  }
+  for (auto at = waiting_.lower_bound(prefix.ipGenAddr()); at != waiting_.end() && prefix.contains(at->first); ++at)
+    below.push_back(at->first);
   return below;
 }
 
-void PendingCodef::forgetIfEmpty(IntfId intf) {
-  auto const pending = status(intf);
-  if (!pending || !pending->pendingNeighbor().empty()) return;
-  TRACE(7, "vrf {} on {} no more pending neighbors", in.mgr->vrfName(), intf);
-  statusDel(intf);
-  backlogDel(intf);
+std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix, IntfId intf) const {
+  auto below = pendingBelow(prefix);
+  std::erase_if(below, [&](IpGenAddr const& addr) { return !isNeighborPending(addr, intf); });
+  return below;
 }
 
 void PendingCodef::addBacklog(IntfId intf) {
@@ -115,8 +117,7 @@ void PendingCodef::offer(IntfId intf, PendingNeighbor const& neighbor) {
   TRACE(6, "delete vrf {} neighbor {} on {} from kernel as it has beenpending for {} seconds", in.mgr->vrfName(), addr,
         intf, now - since);
   in.mgr->processIpNeigh(intf, addr, {}, false, ArpType::dynamic(), NeighState::reachable);
-  if (auto const pending = status(intf)) pending->pendingNeighborDel(addr);
-  forgetIfEmpty(intf);
+  forget(addr, intf);
   deleteFromKernelInc();
 }
 

@@ -39,6 +39,8 @@ class PendingCodef : public Kovkit::CodefBase {
   void delPendingNeighbor(IpGenAddr const& addr, IntfId intf);
   bool isIntfPending(IntfId intf) const { return statusHas(intf); }
   bool isNeighborPending(IpGenAddr const& addr, IntfId intf) const;
+  bool isPending(IpGenAddr const& addr) const { return waiting_.contains(addr); }  // on any interface
+  std::vector<IpGenAddr> pendingBelow(IpGenPrefix const& prefix) const;            // on any interface; or on this one:
   std::vector<IpGenAddr> pendingBelow(IpGenPrefix const& prefix, IntfId intf) const;
 
   // A pass: fill the backlog (the empty interface stands for all that have pending neighbours), then start it.
@@ -60,7 +62,8 @@ class PendingCodef : public Kovkit::CodefBase {
 
  private:
   void offer(IntfId intf, PendingNeighbor const& neighbor);
-  void forgetIfEmpty(IntfId intf);
+  void forget(IpGenAddr const& addr, IntfId intf);
+  std::map<IpGenAddr, U32> waiting_;  // on how many interfaces
   NeighborWalk<IntfId, IpGenAddr> place_;
 };
 

@@ -27,7 +27,7 @@ bool agrees(InputStatusEntry const& entry, ArpGenEntryStatus const& kernel) {
 ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs inputs, AddressFamily af,
                                    char const* name)
     : ArpManagerCommon(std::move(manager), af),
-      mgrWrapper(Pelmo::make<ArpStatusManagerWrapper<ArpActiveManager>>(this)),
+      mgrWrapper(Pelmo::make<ArpManagerWrapper>(this)),
       active(complete(std::move(inputs))),
       name_(name),
       retry_(common.clock) {

@@ -181,6 +181,7 @@ class ArpActiveManager : public ArpManagerCommon {
   Intfs permanentIntfs(IpGenAddr const& addr) const;   // where it is installed
   void settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable);
   void withdrawStatic(IpGenAddr const& addr, IntfId intfId);
+  bool maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
   void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the table
   bool installsFirst(IpGenAddr const& addr, IntfId intfId);      // a configured one that has not had its turn yet
   void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
@@ -214,7 +215,6 @@ class ArpActiveManager : public ArpManagerCommon {
   bool shouldIgnoreDynamicEntry(Kuv::Optional<InputConfigEntry> const& old, InputConfigEntry const& now) const;
   void setInputStatusForDynamic(InputConfigEntry const& entry);
   void installStatic(InputConfigEntry const& entry, IntfId intfId);
-  bool maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
   void deletePermanentFromKernel(IpGenAddr const& addr, IntfId intfId);
 
   void handleIp6IntfStatus(IntfId intfId);

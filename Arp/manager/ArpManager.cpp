@@ -222,6 +222,12 @@ template <class Family> Adjacency AdjacencyManager<Family>::byRoutes(IpGenAddr c
   return at;
 }
 
+template <class Family> auto AdjacencyManager<Family>::getRouteAndFecInfo(IpGenPrefix const& prefix) const
+    -> RouteInfoOf<P> {
+  return lookUpRouteAndFec<P>(prefix, *in.routeStatus, *fib.forwardingStatus, *in.trie,
+                              dynamicTunnelIntfPresent<RouteInfoOf<P>>);
+}
+
 template <class Family> IpGenPrefix AdjacencyManager<Family>::validRouteAbove(IpGenPrefix const& prefix) const {
   P above = in.trie->findParent(Family::own(prefix));
   for (; !above.isNullPrefix(); above = in.trie->findParent(above)) {

@@ -103,6 +103,7 @@ class ArpManagerBase : public ArpActiveManager {
   void handleGenRoute(IpGenPrefix const& prefix) { handleRoute(prefix); }
   void updateEntryForPrefix(IpGenPrefix const& prefix) { settleLater(prefix.ipGenAddr()); }
   void processDeletedInputConfigEntry(InputConfigKey const& key) { settleAddress(key.addr); }
+  void maybeAddStaticNeighbor(IpGenAddr const& addr, IntfId intfId) { maybeAddBackStaticNeighbor(addr, intfId); }
   bool shouldKeepOnInterface(IpGenAddr const& addr, IntfId intfId) const {
     return shouldKeepStaticOnInterface(addr, intfId);
   }
@@ -172,7 +173,10 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   explicit AdjacencyManager(Inputs inputs);
   Adjacency adjacencyOf(IpGenAddr const& addr) const override;
   void handleFibNexthop(IpGenAddr const& addr);
-  KUV_MAP(P, typename RoutesOf<P>::Route, prefixToRoute, .key)  // for others; the manager looks into the table
+
+  // ---- For whoever examines a running manager, which looks into the tables itself.
+  RouteInfoOf<P> getRouteAndFecInfo(IpGenPrefix const& prefix) const;
+  KUV_MAP(P, typename RoutesOf<P>::Route, prefixToRoute, .key)
 
  private:
   bool ipIntfHas(IntfId intfId) const override { return Family::intfs(*in.ipStatus).has(intfId); }

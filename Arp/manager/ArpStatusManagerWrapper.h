@@ -45,5 +45,8 @@ template <class Manager> class ArpStatusManagerWrapper : public ManagerWrapperBa
  private:
   Manager& mgr;
 };
+class ArpActiveManager;
+using ArpManagerWrapper = ArpStatusManagerWrapper<ArpActiveManager>;
+using ArpIp6ManagerWrapper = ArpManagerWrapper;
 
 }  // namespace Arp

@@ -48,5 +48,7 @@ class ArpStatusNeighborDirCodef : public Kovkit::CodefBase {
   NeighborWalk<KernelNetInfo::InterfaceKey, Ip6Addr> place6_;
 };
 using ArpIp6StatusNeighborDirCodef = ArpStatusNeighborDirCodef;
+using ArpNeighborDirCodef = ArpStatusNeighborDirCodef;
+using ArpIp6NeighborDirCodef = ArpStatusNeighborDirCodef;
 
 }  // namespace Arp

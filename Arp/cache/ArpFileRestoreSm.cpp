@@ -128,7 +128,9 @@ bool ArpFileRestoreSm::isDone(Target const& target, IpGenAddr const& addr, EthAd
     return true;
   }
   if (!(addr.isV4() ? target.v4Active : target.v6Active) || !target.socket) return false;
-  auto const state = mac.isZero() ? NeighState::resolve : NeighState::reachable;
+  auto const state = mac.isZero()     ? NeighState::resolve
+                     : in.standbyMode ? NeighState::reachable
+                                      : NeighState::remembered;
   TRACE(2, "ip: {}, eth: {}, neighState: {}, intfName: {}", addr, mac, state, target.intfId);
   int const result = addr.isV4() ? Arp::ipNeighAdd(target.socket.get(), target.ifIndex, addr.v4Addr(), mac, state)
                                  : Arp::ip6NeighAdd(target.socket.get(), target.ifIndex, addr.v6Addr(), mac, state);

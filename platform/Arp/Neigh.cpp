@@ -88,11 +88,12 @@ int resolve(int socket, unsigned ifIndex, IpGenAddr const& address) {
 
 int add(int socket, unsigned ifIndex, IpGenAddr const& address, EthAddr const& mac, NeighState state) {
   if (state == NeighState::resolve) return resolve(socket, ifIndex, address);
-  U16 const kernelState = state == NeighState::permanent   ? NUD_PERMANENT
-                          : state == NeighState::reachable ? NUD_REACHABLE
-                                                           : NUD_STALE;
+  U16 const kernelState = state == NeighState::permanent     ? NUD_PERMANENT
+                          : state == NeighState::unconfirmed ? NUD_STALE
+                                                             : NUD_REACHABLE;
+  U16 const replaces = state == NeighState::remembered ? 0 : NLM_F_REPLACE;
   return transact(socket, {.type = RTM_NEWNEIGH,
-                           .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_REPLACE,
+                           .flags = static_cast<U16>(NLM_F_ACK | NLM_F_CREATE | replaces),
                            .ifIndex = ifIndex,
                            .address = address,
                            .mac = &mac,

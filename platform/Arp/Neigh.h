@@ -16,6 +16,7 @@ enum class NeighState : std::uint8_t {
   unconfirmed,  // can be used, and is to be probed at once
   reachable,    // learned and confirmed
   resolve,      // without a MAC: the kernel is to find it out; a neighbour that has one stays as it is
+  remembered,   // as reachable, from an earlier time: a neighbour that has another MAC by now stays as it is
 };
 
 // The MAC and the state replace those of an entry that is there.

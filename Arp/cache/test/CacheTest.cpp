@@ -140,11 +140,14 @@ TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
   ASSERT_TRUE(sw.shows({all[0], all[1]}));
   sw.pass(20);
   reboot();
+  sw.learn("default", "10.0.1.2", "Ethernet1", mac7);  // the kernel has heard it by now, and knows better than the file
+  auto now = all;
+  now[0] = "default 10.0.1.2 Ethernet1 " + mac7 + " learned";
   start();
-  ASSERT_TRUE(sw.shows({all[0], all[1]}));
+  ASSERT_TRUE(sw.shows({now[0], now[1]}));
   sw.in("blue").ip("address add 10.0.2.1/24 dev Ethernet2");
   sw.in("blue").ip("address add 2001:db8:2::1/64 dev Ethernet2 nodad");
-  EXPECT_TRUE(sw.shows(all));
+  EXPECT_TRUE(sw.shows(now));
 }
 
 TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {

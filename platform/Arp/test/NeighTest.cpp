@@ -79,7 +79,7 @@ TEST_F(NeighTest, ARefusalIsTheNegatedErrorNumber) {
   EXPECT_EQ(ipNeighAdd(-1, 1, IpAddr("10.0.0.9"), EthAddr("02:00:00:00:00:09"), {}), -EBADF);
 }
 
-TEST_F(NeighTest, ResolveStartsOnlyWhatHasNoMac) {
+TEST_F(NeighTest, WhatIsResolvedOrRememberedLeavesAMacThatIsThere) {
   for (String const address : {"10.0.0.9", "2001:db8::9"}) {
     auto const resolve = [&] {
       EXPECT_EQ(blue.add(address, "", NeighState::resolve), 0);
@@ -89,6 +89,10 @@ TEST_F(NeighTest, ResolveStartsOnlyWhatHasNoMac) {
     blue.ns.ip("neigh replace " + address + " dev et1 nud failed");
     EXPECT_EQ(blue.neighbour(address), "FAILED");
     EXPECT_EQ(resolve(), "INCOMPLETE");
+    for (auto const* mac : {"02:00:00:00:00:08", "02:00:00:00:00:07"}) {
+      EXPECT_EQ(blue.add(address, mac, NeighState::remembered), 0);
+      EXPECT_EQ(blue.neighbour(address), "lladdr 02:00:00:00:00:08 REACHABLE");
+    }
     for (auto const state : {NeighState::unconfirmed, NeighState::reachable, NeighState::permanent}) {
       blue.add(address, "02:00:00:00:00:09", state);
       EXPECT_EQ(resolve(), String("lladdr 02:00:00:00:00:09 ") + kernelName[int(state)]);

@@ -12,8 +12,8 @@
 //               reload that is done when the whole reload is over
 //
 // The kernel tells of what was added, and the managers take it into the table like any other neighbour. Those that the
-// table, the configuration or the kernel has already are left alone: what is known now is newer than the file. Except
-// on a standby, where the file is.
+// table, the configuration or the kernel has already are left alone, since the file is older. On a standby it is newer,
+// and all are set.
 #pragma once
 
 #include "Arp/cache/CacheFile.h"

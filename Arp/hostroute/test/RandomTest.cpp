@@ -6,6 +6,8 @@
 // and when a VRF goes its tries and sets may go before its neighbours or after them.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "Arp/hostroute/AttachedRouteManager.h"
@@ -313,6 +315,42 @@ TEST_P(Random, HostRoutesAreWhatNeighborsRoutesLeaksAndSettingsSay) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0u, 100u));
+
+// Rows of other processes that are damaged say nothing, so no copy goes because of them.
+TEST(HostRoutes, StandWhileLeaksAndRoutesCannotBeRead) {
+  Prefix const prefix("10.1.1.0/24");
+  World world(0);
+  auto const writtenElsewhere = []<class Table>(Table& table, auto rows, auto const& row) {
+    auto const file = "/run/" + Kuv::typeName<Table>();
+    auto const writer = Pelmo::make<Table>();
+    ((*writer).*rows).create(file, 8);
+    ((*writer).*rows).set(row);
+    (table.*rows).attach(file);
+    return file;
+  };
+  using Leaks = Routing::ConnectedRouteLeakStatus;
+  using Routes = Quarm::Fib::ConnectedAndUnderRouteStatus;
+  std::vector<String> const files{
+      writtenElsewhere(*world.leaks, &Leaks::routeLeakedToVrf_, Routing::RouteLeakedToVrf{{0, prefix}, 1}),
+      writtenElsewhere(*world.vrfs[0].routes, &Routes::route_,
+                       Quarm::Fib::ConnectedAndUnderRoute{prefix, {IntfId("Ethernet1")}})};
+  world.vrfs[1].routes->routeIs({prefix, {IntfId("Ethernet1")}});
+  for (auto const vrf : {0, 1}) world.vrfs[vrf].trie->routeIs(prefix);
+  world.vrfs[1].inKernel.insert({IpGenAddr("10.1.1.2"), IntfId("Ethernet1")});
+  world.start();
+  for (auto& vrf : world.vrfs) world.begin(vrf);
+  world.rest();
+  auto const all = world.shown();
+  ASSERT_EQ(all.size(), 2u) << testing::PrintToString(all);
+  for (auto const& file : files) {
+    auto const size = std::filesystem::file_size(file);
+    std::ofstream(file, std::ios::in).write(String(size, 'x').data(), static_cast<std::streamsize>(size));
+    world.vrfs[0].trie->routeIs(prefix);
+    world.owner->manager()->reconcileTask()->scheduleTask();
+    world.rest();
+    EXPECT_EQ(world.shown(), all) << file;
+  }
+}
 
 }  // namespace
 }  // namespace Arp

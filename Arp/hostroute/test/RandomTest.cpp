@@ -117,11 +117,15 @@ struct World {
   }
   void changeRoute() {
     auto& vrf = anyVrf();
+    std::vector<AttachedHost> before;
+    for (auto const& each : vrf.published) before.push_back(event(vrf, each));
     routeIs(vrf, anyPrefix());
     if (vrf.runs != Runs::everything) return;
-    for (auto const& each : vrf.published) {  // they move at once
+    for (auto const& host : before) {  // they move at once, and may be told to have left their old place
+      Neighbor const each{host.addr, host.intfId};
       file(vrf, each, true);
       added->dispatchAttachedHost(event(vrf, each));
+      if (event(vrf, each) != host && any(2)) removed->dispatchAttachedHost(host);
     }
     lookAtAll(vrf);
   }

@@ -198,7 +198,7 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 6; }));
 }
 
-TEST_P(HostRoute, GoesWithItsVrfAlsoWhileNoAgentRuns) {
+TEST_P(HostRoute, GoesWithItsVrfAlsoWhileNoAgentServesIt) {
   sw.vrfIs("blue");
   sw.vrfIs("red");
   sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
@@ -217,7 +217,17 @@ TEST_P(HostRoute, GoesWithItsVrfAlsoWhileNoAgentRuns) {
   EXPECT_EQ(routes.shown().size(), 3u);
   sw.start();
   EXPECT_TRUE(routes.show({}));
+
   sw.vrfIs("blue");
+  ASSERT_TRUE(comes());
+  auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
+  auto const ns = namespaces->nsMapDel({"blue"});
+  sw.pass(1);
+  EXPECT_TRUE(routes.show(all));
+  sw.vrfDel("blue");
+  EXPECT_TRUE(routes.show({}));
+  sw.vrfIs("blue");
+  namespaces->nsMapIs(ns);
   EXPECT_TRUE(comes());
 }
 

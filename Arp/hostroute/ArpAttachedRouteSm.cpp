@@ -18,7 +18,6 @@ template <class Family> void AttachedRouteSmOf<Family>::handleFib(VrfId vrfId) {
   watched_[vrfId] = {trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); }),
                      fecs->fecDirectChanged().watch([this, vrfId](FecId const& fecId) { handleFec(vrfId, fecId); }),
                      {}};
-  this->handleRoutesKnown(vrfId);
 }
 
 // ---- where neighbours stand

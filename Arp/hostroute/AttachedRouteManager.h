@@ -83,7 +83,6 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
 
   // ---- What a VRF's routes say. Without them nothing can be told of it.
   virtual bool hasRoutes(VrfId vrfId) const { return vrfTrieSetHas(vrfId); }
-  void handleRoutesKnown(VrfId vrfId);
   virtual IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
   // Whether the VRF's own route of the prefix leads to the neighbour.
   virtual Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const = 0;

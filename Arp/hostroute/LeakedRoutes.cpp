@@ -78,15 +78,11 @@ void AttachedRouteManagerBase::handleConnRouteLeak(Routing::DestVrfPrefix const&
 
 void AttachedRouteManagerBase::handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen const> const& old) {
   unwatch(old);
+  judged_.erase(vrfId);
   auto const trie = vrfTrieSet(vrfId);
-  if (!trie) return void(judged_.erase(vrfId));
+  if (!trie) return;
   watch(trie, &Routing::TrieGen::changedRouteChanged,
         [this, vrfId](IpGenPrefix const& changed) { handleTrie(vrfId, changed); });
-  handleRoutesKnown(vrfId);
-}
-
-void AttachedRouteManagerBase::handleRoutesKnown(VrfId vrfId) {
-  judged_.erase(vrfId);
   for (auto const& prefix : leaks()->into(vrfId)) reviewVrfPrefix(vrfId, prefix, prefix);
   if (isReviewed(vrfId)) reconcileTask()->scheduleTask();  // this manager is newer than the VRF
 }

@@ -137,6 +137,17 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   routeDel("blue", "10.0.2.0/24");
   EXPECT_TRUE(show(copies));
 
+  // A VRF that comes back shows who has come meanwhile.
+  sw.vrfDel("blue");
+  ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
+  sw.learn("red", "10.0.2.4", "Ethernet2", mac2);
+  sw.pass(1);
+  sw.vrfIs("blue");
+  EXPECT_TRUE(show({copies[0], copies[1], "red 10.0.2.4 Ethernet2 from red host",
+                    "blue 10.0.2.4 Ethernet2 from red no host", "default 10.0.2.4 Ethernet2 from red no host"}));
+  forget("red", "10.0.2.4", "Ethernet2");
+  EXPECT_TRUE(show(copies));
+
   leak("green", "10.0.2.0/24", "blue");
   EXPECT_TRUE(show({"blue 10.0.2.3 Ethernet3 from green no host", copies[1]}));
   for (VrfName const vrf : {"blue", "default"}) leakDel("10.0.2.0/24", vrf);

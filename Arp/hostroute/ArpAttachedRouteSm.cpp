@@ -13,11 +13,10 @@ template <class Family> AttachedRouteSmOf<Family>::AttachedRouteSmOf(Inputs inpu
 
 template <class Family> void AttachedRouteSmOf<Family>::handleFib(VrfId vrfId) {
   watched_.erase(vrfId);
-  auto const [trie, routeStatus, fecs] = in.vrfFibs->template of<P>(vrfId);
+  auto const trie = in.vrfFibs->template of<P>(vrfId).trie;
   if (!trie) return;
-  watched_[vrfId] = {trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); }),
-                     fecs->fecDirectChanged().watch([this, vrfId](FecId const& fecId) { handleFec(vrfId, fecId); }),
-                     {}};
+  watched_[vrfId].routes =
+      trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); });
 }
 
 // ---- where neighbours stand
@@ -72,13 +71,17 @@ template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfI
 }
 
 // The first via that speaks of the neighbour decides. A FEC that is not there may still come.
-template <class Family> Found AttachedRouteSmOf<Family>::leadsTo(Key const& key, IpGenPrefix const& prefix) const {
+template <class Family> Found AttachedRouteSmOf<Family>::leadsTo(Key const& key, IpGenPrefix const& prefix) {
   auto const fib = in.vrfFibs->template of<P>(key.vrfId);
   RouteInfoOf<P> info;
   info.prefix = prefix;
   auto const found = fib.routeStatus->routeFind(Family::own(prefix), info.route);
   if (found != Found::yes) return found;
-  watched_[key.vrfId].asked[info.route.fecId].insert(prefix);
+  auto& [routes, fecs, asked] = watched_[key.vrfId];
+  if (asked.empty())
+    fecs = fib.forwardingStatus->fecDirectChanged().watch(
+        [this, vrfId = key.vrfId](FecId const& fecId) { handleFec(vrfId, fecId); });
+  asked[info.route.fecId].insert(prefix);
   Quarm::FibGen::Fec fec;
   if (fib.forwardingStatus->fecDirectFind(info.route.fecId, fec) != Found::yes) return Found::unreadable;
   IntfIp const neighbor{key.intfId, key.addr, EntryType::dynamicArp};

@@ -37,16 +37,17 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
 
   bool hasRoutes(VrfId vrfId) const override { return in.vrfFibs->vrfFibHas(vrfId); }
   IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const override;  // of the valid routes
-  Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const override;
+  Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) override;
   void handleFib(VrfId vrfId);
   void handleRoute(VrfId vrfId, P const& changed);
   void handleFec(VrfId vrfId, FecId const& fecId);
 
   struct Watched {
-    Kuv::Watch routes, fecs;
+    Kuv::Watch routes;
+    Kuv::Watch fecs;                               // while copies depend on some: the VRFs may share one table
     std::map<FecId, std::set<IpGenPrefix>> asked;  // leaked prefixes, by the FECs on which their copies depend
   };
-  mutable std::map<VrfId, Watched> watched_;
+  std::map<VrfId, Watched> watched_;
 };
 using ArpAttachedRouteSm = AttachedRouteSmOf<Ipv4>;
 using ArpAttachedRoute6Sm = AttachedRouteSmOf<Ipv6>;

@@ -85,7 +85,7 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   virtual bool hasRoutes(VrfId vrfId) const { return vrfTrieSetHas(vrfId); }
   virtual IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
   // Whether the VRF's own route of the prefix leads to the neighbour.
-  virtual Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const = 0;
+  virtual Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) = 0;
 
   // ---- Where neighbours stand
   virtual IpGenPrefix neighborPrefix(Key const& key) const { return longestMatch(key.vrfId, key.addr); }
@@ -107,8 +107,8 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
     IpGenPrefix prefix;
     Route route;
   };
-  Kuv::Optional<Leaked> leakedRoute(Key const& key, Route const& standing) const;
-  Quarm::Found mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key) const;
+  Kuv::Optional<Leaked> leakedRoute(Key const& key, Route const& standing);
+  Quarm::Found mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key);
   void maybeLeakFromEntry(Key const& key);
   void handleConnRouteLeak(Routing::DestVrfPrefix const& key);
   void handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen const> const& old);
@@ -141,7 +141,7 @@ template <class Family> class AttachedRouteManagerOf : public AttachedRouteManag
 
  private:
   using IntfStatus = typename Family::IntfStatus;
-  Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) const override {
+  Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) override {
     return routeIntfHas(key.vrfId, prefix, key.intfId);
   }
   void follow(IntfId intfId);

@@ -33,7 +33,7 @@ void AttachedRouteManagerBase::processLeakedEntryDel(Key const& key) {
 
 // The copy that is to stand there. What nobody can tell yet leaves the one that stands.
 Kuv::Optional<AttachedRouteManagerBase::Leaked> AttachedRouteManagerBase::leakedRoute(Key const& key,
-                                                                                      Route const& standing) const {
+                                                                                      Route const& standing) {
   for (auto const& prefix : leaks()->into(key.vrfId, key.addr)) {
     Routing::RouteLeakedToVrf leak;
     auto const read = common.connRouteLeakStatus->routeLeakedToVrfFind({key.vrfId, prefix}, leak);
@@ -46,7 +46,7 @@ Kuv::Optional<AttachedRouteManagerBase::Leaked> AttachedRouteManagerBase::leaked
   return {};
 }
 
-Found AttachedRouteManagerBase::mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key) const {
+Found AttachedRouteManagerBase::mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key) {
   auto const& [vrfId, addr, intfId] = key;
   auto const source = leak.sourceVrfId;
   auto const& prefix = leak.destVrfPrefix.prefix;

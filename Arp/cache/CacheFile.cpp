@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cstring>
+
 #include "Pelmo/Descriptor.h"
 
 namespace ArpRestore {
@@ -33,8 +35,11 @@ CacheFile::CacheFile(String const& path) : path_(path), file_(openRegular(path),
 
 CacheFile::Line CacheFile::read(Neighbor& neighbor) {
   char buffer[128];
-  if (!std::fgets(buffer, sizeof buffer, file_.get())) return Line::end;
   ++line_;
+  if (!std::fgets(buffer, sizeof buffer, file_.get())) {
+    if (std::ferror(file_.get())) TRACE(0, "{}, line {}: {}", path_, line_, strerror(errno));
+    return Line::end;
+  }
   if (Kuv::System::currentTime() >= deadline_) {
     TRACE(0, "{}, line {}: Parsing file is taking more time than expected. Exiting.", path_, line_);
     return Line::end;

@@ -79,6 +79,11 @@ TEST(CacheFile, OpensRegularFilesOnlyAndNeverWaits) {
   for (auto const* other : {"/tmp/fifo", "/tmp/link", "/tmp", "/dev/zero", "/tmp/absent"})
     EXPECT_THROW(CacheFile{other}, Kuv::Errno) << other;
   CacheFile{"/tmp/regular"};
+
+  Pelmo::TraceCapture const traces;
+  CacheFile::Neighbor neighbor;
+  EXPECT_EQ(CacheFile("/proc/self/mem").read(neighbor), CacheFile::Line::end);  // a regular file that cannot be read
+  EXPECT_EQ(traces.records.size(), 1u);
 }
 
 }  // namespace

@@ -47,14 +47,15 @@ void neighbors(Arp::Lib::NeighborResolution::Config::SourceRoot const& configure
 
 void writer(String const& name, Arp::InputConfig const& config, Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
   if (config.source() == Arp::ArpSource())
-    lines.push_back(format("{}: without a source its neighbours are none", name));
+    lines.push_back(format("{}: without a source its neighbours count for nothing", name));
   for (auto const& [vrfName, vrf] : config.vrf()) {
     auto const where = format("{} in VRF {}", name, vrfName);
     if (auto const known = VrfName::fromText(vrfName); !known || !vrfs.vrfHas(*known))
       lines.push_back(format("{}: there is no such VRF", where));
     for (auto const* entries : {&vrf->ipv4_, &vrf->ipv6_}) {
       for (auto const& [key, entry] : entries->walk()) {
-        if (entry.key() != key) lines.push_back(format("{}: the neighbour under {} is another one", where, key));
+        if (entry.key() != key)
+          lines.push_back(format("{}: what stands under {} names another address or interface", where, key));
         neighbor(where, key.addr, entry.ethAddr, lines);
       }
     }

@@ -318,7 +318,7 @@ template <class K, class V = void, class Shown = V> class Walk {
   // From a bookmark, or from the entry behind it when it has gone.
   Walk from(K const& key) const { return Walk(entries_, entries_->notBefore(&key)); }
   std::size_t size() const { return entries_->size; }
-  bool empty() const { return entries_->size == 0; }
+  bool empty() const { return begin() == end(); }              // nobody is left to be visited
   std::uint32_t version() const { return entries_->version; }  // another one after any change
 
  private:

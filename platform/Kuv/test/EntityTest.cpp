@@ -115,6 +115,7 @@ TEST_F(Entity, AWalkSurvivesEveryChange) {
 
   unit->portDel("c");
   EXPECT_EQ((*unit->port().from("c").begin()).first, "d");
+  EXPECT_TRUE(unit->port().from("g").empty());
   EXPECT_EQ(visit([&](String const&) { unit = nullptr; }), "_");
 
   unit = make<Switch>();

@@ -5,9 +5,15 @@
 namespace MonitoredNexthopAgent {
 using Arp::RibNextHop::RequestSet;
 
+namespace {
+Entry hostOf(Entry const& nexthop) {
+  return {nexthop.ipGenAddr, nexthop.ipGenAddr.isLinkLocal() ? nexthop.intfId : IntfId()};
+}
+}  // namespace
+
 RibNexthopSm::RibNexthopSm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [nexthop, forwarded] : in.nhRibInput->nextHop())
-    ribRequestedNextHopIs(nexthop.ipGenAddr, nexthop.intfId);
+    ribRequestedNextHopIs(hostOf(nexthop), nexthop.intfId);
   watch(in.ribNextHopRequest, &Kuv::Dir::entityPtrChanged, &RibNexthopSm::handleRequestDir);
   handleRequestDir(in.vrfName);
 }
@@ -24,13 +30,14 @@ void RibNexthopSm::handleRequestDir(String const& vrfName) {
 void RibNexthopSm::handleRibNextHopRequestSet() {
   TRACE(8, "");
   for (auto const& nexthop : in.ribNextHopResponseSet->response()) doUpdateRibNextHopResponseSet(nexthop);
-  for (auto const& [addr, intf] : ribRequestedNextHop()) {
-    if (!isRequested({addr, intf})) doUpdateRibNextHop(false, intf, addr);
+  for (auto const& [host, intf] : ribRequestedNextHop()) {
+    Entry const nexthop{host.ipGenAddr, intf};
+    if (!isRequested(nexthop)) doUpdateRibNextHop(false, nexthop);
   }
   if (!requests_) return;
   for (auto const& [nexthop, value] : requests_->request()) {
-    auto const& addr = nexthop.ipGenAddr;
-    if (!ribRequestedNextHopHas(addr)) doUpdateRibNextHop(true, requestedIntf(addr), addr);
+    auto const host = hostOf(nexthop);
+    if (!ribRequestedNextHopHas(host)) doUpdateRibNextHop(true, {host.ipGenAddr, requestedIntf(host)});
     doUpdateRibNextHopResponseSet(nexthop);
   }
 }
@@ -38,7 +45,7 @@ void RibNexthopSm::handleRibNextHopRequestSet() {
 void RibNexthopSm::handleRibNextHopRequestSet(Entry const& nexthop) {
   auto const& [addr, intf] = nexthop;
   TRACE(8, "nexthop {} on {}", addr, intf);
-  doUpdateRibNextHop(isRequested(nexthop), intf, addr);
+  doUpdateRibNextHop(isRequested(nexthop), nexthop);
   doUpdateRibNextHopResponseSet(nexthop);
 }
 
@@ -46,24 +53,27 @@ void RibNexthopSm::handleNeighbor(Entry const& neighbor) {
   for (auto const& nexthop : nexthopsOfNeighbor_.of(neighbor)) doUpdateRibNextHopResponseSet(nexthop);
 }
 
-void RibNexthopSm::doUpdateRibNextHop(bool isAdd, IntfId intf, IpGenAddr const& addr) {
+void RibNexthopSm::doUpdateRibNextHop(bool isAdd, Entry const& nexthop) {
+  auto const& [addr, intf] = nexthop;
   TRACE(8, "nexthop {} on {} isAdd {}", addr, intf, isAdd);
-  auto const old = ribRequestedNextHop(addr);
+  auto const host = hostOf(nexthop);
+  auto const old = ribRequestedNextHop(host);
   if (isAdd ? !Arp::eligibleMonitoredNextHopEntry(intf, addr) : old != intf) return;
-  auto const now = isAdd ? intf : requestedIntf(addr);
+  auto const now = isAdd ? intf : requestedIntf(host);
   if (old != IntfId()) in.nhRibInput->nextHopDel({addr, old});
-  ribRequestedNextHopDel(addr);
+  ribRequestedNextHopDel(host);
   if (now == IntfId()) return;
-  ribRequestedNextHopIs(addr, now);
+  ribRequestedNextHopIs(host, now);
   in.nhRibInput->nextHopIs({addr, now});
 }
 
-IntfId RibNexthopSm::requestedIntf(IpGenAddr const& addr) const {
+IntfId RibNexthopSm::requestedIntf(Entry const& host) const {
   IntfId last;
   if (!requests_) return last;
-  for (auto const& [nexthop, value] : requests_->request().from({addr, IntfId(0)})) {
-    if (nexthop.ipGenAddr != addr) break;
-    if (Arp::eligibleMonitoredNextHopEntry(nexthop.intfId, addr)) last = nexthop.intfId;
+  for (auto const& [nexthop, value] : requests_->request().from({host.ipGenAddr, IntfId(0)})) {
+    if (nexthop.ipGenAddr != host.ipGenAddr) break;
+    if (hostOf(nexthop) == host && Arp::eligibleMonitoredNextHopEntry(nexthop.intfId, nexthop.ipGenAddr))
+      last = nexthop.intfId;
   }
   return last;
 }

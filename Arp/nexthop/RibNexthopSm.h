@@ -1,7 +1,8 @@
 // Serves the routing agent, which asks for next hops by VRF and is told which of them are resolved.
 //
 //   request, any value    is forwarded into the VRF's "rib" input, and so becomes a client's request like all others.
-//                         Only one interface is forwarded for an address: the one that was asked for last.
+//                         Only one interface is forwarded for an address, the one that was asked for last: a host is
+//                         in one place. A link-local address is another host's on each interface.
 //   request, not 0        is answered while its neighbour is in the neighbour table.
 //
 // The requests of a VRF may come later than the VRF, go, and be replaced. Answers and input outlive this machine, which
@@ -30,15 +31,15 @@ class RibNexthopSm : public Kuv::StateMachine {
   explicit RibNexthopSm(Inputs inputs);
 
   void handleNeighbor(Entry const& neighbor);
-  KUV_MAP(IpGenAddr, IntfId, ribRequestedNextHop)
+  KUV_MAP(Entry, IntfId, ribRequestedNextHop)  // by host
 
  private:
   void handleRequestDir(String const& vrfName);
   void handleRibNextHopRequestSet();
   void handleRibNextHopRequestSet(Entry const& nexthop);
-  void doUpdateRibNextHop(bool isAdd, IntfId intf, IpGenAddr const& addr);
+  void doUpdateRibNextHop(bool isAdd, Entry const& nexthop);
   bool isRequested(Entry const& nexthop) const { return requests_ && requests_->requestHas(nexthop); }
-  IntfId requestedIntf(IpGenAddr const& addr) const;  // empty: none can be monitored
+  IntfId requestedIntf(Entry const& host) const;  // empty: none can be monitored
   void doUpdateRibNextHopResponseSet(Entry const& nexthop);
 
   Ptr<Arp::RibNextHop::RequestSet const> requests_;  // null: none

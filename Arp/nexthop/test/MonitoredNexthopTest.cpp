@@ -151,6 +151,7 @@ struct RibNexthops : MonitoredNexthops {
 
 TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighborIsKnown) {
   Entry const moved{host.ipGenAddr, e3}, loopback{IpGenAddr("127.0.0.9"), e2}, indexed{IpGenAddr("fe80:0:2::9"), e2};
+  Entry const linkLocal{IpGenAddr("fe80::9"), e2}, elsewhere{linkLocal.ipGenAddr, e3};
   Ptr<Arp::RibNextHop::RequestSet> set;
   struct Step {
     char const* what;
@@ -187,6 +188,17 @@ TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighborIsKnown) {
             },
             {"127.0.0.9 Ethernet2 answered"}},
            {"goes", [&] { set->requestDel(loopback); }, {}},
+           {"two hosts with one link-local address",
+            [&] {
+              set->requestIs(linkLocal, 1);
+              set->requestIs(elsewhere, 1);
+            },
+            {"fe80::9 Ethernet2", "fe80::9 Ethernet3"}},
+           {"one of them is known",
+            [&] { blue.neighborIs(elsewhere, true); },
+            {"fe80::9 Ethernet2", "fe80::9 Ethernet3", "fe80::9 Ethernet3 answered"}},
+           {"its request goes", [&] { set->requestDel(elsewhere); }, {"fe80::9 Ethernet2"}},
+           {"the other one, too", [&] { set->requestDel(linkLocal); }, {}},
            {"link-local, with the kernel's index", [&] { set->requestIs(indexed, 1); }, {"fe80:0:2::9 Ethernet2"}},
            {"its neighbour",
             [&] { blue.neighborIs(neighborOf(indexed), true); },

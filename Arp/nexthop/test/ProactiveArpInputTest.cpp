@@ -38,20 +38,6 @@ struct Input : Bed {
     }
     return lines;
   }
-  Lines shown() const {
-    Lines lines;
-    auto const add = [&](VrfName const& vrf, Arp::MonitoredNexthop::Status const& in) {
-      for (auto const& [key, nexthop] : in.nextHop()) {
-        if (nexthop->client().empty()) lines.insert(Kuv::format("{} {} {} nobody", vrf, key.ipGenAddr, key.intfId));
-        for (auto const& [app, asked] : nexthop->client())
-          lines.insert(Kuv::format("{} {} {} {}", vrf, key.ipGenAddr, key.intfId, app));
-      }
-    };
-    add("default", *status);
-    for (auto const& [vrf, in] : statuses->vrfStatus()) add(vrf, *in);
-    return lines;
-  }
-
   // Several requests of a client for one address in a VRF share an entry, with the interface of any of them.
   using Shared = std::map<String, std::set<IntfId>>;
   Shared wantedByVrfId() const {
@@ -165,10 +151,7 @@ TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
 TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouched) {
   Input bed;
   IntfId const intf("Ethernet1");
-  auto const l3 = Pelmo::make<L3::Intf::Status>();
-  l3->vrfIs("blue");
-  bed.ip->ipIntfStatusIs(intf)->l3StatusIs(l3);
-  bed.ip->ipIntfStatus(intf)->activeAddrWithMaskIs(Kovnet::IpAddrWithMask("10.0.0.9/24"));
+  bed.intfIs("Ethernet1", "blue");
   Entry const stays{IpGenAddr("10.0.0.1"), intf}, goes{IpGenAddr("10.0.0.2"), intf}, other{IpGenAddr("10.0.0.3"), intf};
   auto const blue = bed.statuses->vrfStatusIs("blue");
   for (auto const& entry : {stays, goes}) blue->nextHopIs(entry)->clientIs("bfd", true);
@@ -189,10 +172,7 @@ TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouc
 TEST(ProactiveArpInput, ABadRowIsTracedAndIgnored) {
   Input bed;
   IntfId const intf("Ethernet1");
-  auto const l3 = Pelmo::make<L3::Intf::Status>();
-  l3->vrfIs("default");
-  bed.ip->ipIntfStatusIs(intf)->l3StatusIs(l3);
-  bed.ip->ipIntfStatus(intf)->activeAddrWithMaskIs(Kovnet::IpAddrWithMask("10.0.0.9/24"));
+  bed.intfIs("Ethernet1", "default");
   bed.start();
   Pelmo::TraceCapture traces;
   IpGenAddr const addr("10.0.0.1"), noFamily(Kovnet::AddressFamily{7}, {{1}});

@@ -48,12 +48,6 @@ std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix) con
   return below;
 }
 
-std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix, IntfId intf) const {
-  auto below = pendingBelow(prefix);
-  std::erase_if(below, [&](IpGenAddr const& addr) { return !isNeighborPending(addr, intf); });
-  return below;
-}
-
 void PendingCodef::addBacklog(IntfId intf) {
   TRACE(8, "vrf {} on '{}'", in.mgr->vrfName(), intf);
   if (intf != IntfId()) return backlogIs(intf);

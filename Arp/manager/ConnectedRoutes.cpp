@@ -86,7 +86,7 @@ bool coversAll(IpGenPrefix const& prefix, PrefixAddrSet const& neighbors) {
 // Those that `to` covers. In the order of addresses they stand together.
 void ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to) {
   auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
-  if (!source) return;
+  if (!source || source->addrsPerPrefix().empty()) return;
   if (target->addrsPerPrefix().empty() && coversAll(to, *source)) {  // all of them, so the set itself
     set.prefixesPerVrfDel(from);
     set.prefixesPerVrfIs(to, source);

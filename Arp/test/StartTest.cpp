@@ -6,12 +6,14 @@ namespace Arp {
 namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 
-struct Start : testing::Test {
+struct Start : WithEitherEngine {
   Switch sw;
   String dump() { return ::Agent::agentCommandRequestDirSm()->run("dumpState", ""); }
 };
 
-TEST_F(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
+INSTANTIATE_TEST_SUITE_P(Engine, Start, testing::Bool(), engineName);
+
+TEST_P(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
   sw.vrfIs("blue");
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("blue", "Ethernet2", "10.0.2.1/24");
@@ -38,7 +40,10 @@ TEST_F(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
   EXPECT_NE(state.find("blue"), String::npos);
 }
 
-TEST_F(Start, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored) {
+struct ByConnectedRoutes : Start {};  // by the FIB's own nobody waits for them
+INSTANTIATE_TEST_SUITE_P(Start, ByConnectedRoutes, testing::Values(false));
+
+TEST_P(ByConnectedRoutes, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored) {
   sw.fibReadyIs("default", false);
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.configure("Ethernet1", "10.0.1.7", mac7);
@@ -54,7 +59,7 @@ TEST_F(Start, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_F(Start, AFamilyWhoseRoutesAreNotInOrderYetIsMirroredMeanwhile) {
+TEST_P(ByConnectedRoutes, AFamilyWhoseRoutesAreNotInOrderYetIsMirroredMeanwhile) {
   sw.fibReadyIs("default", false);
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return sw.agent->root() && sw.agent->root()->arpIp6StatusStandbyManager(); }));

@@ -2,7 +2,6 @@
 
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
-#include <poll.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -30,10 +29,11 @@ struct Query {
 }  // namespace
 
 ConfirmationChannel::ConfirmationChannel(Inputs inputs)
-    : in(std::move(inputs)), leaves_(Kuv::activityManager().clock()) {
+    : in(std::move(inputs)), leaves_(Kuv::activityManager().clock()), reading_(Kuv::activityManager().clock()) {
   watch(&leaves_, &Kuv::Alarm::due, &ConfirmationChannel::handleTime);
   netlinkNeighFdIs({in.af == Kovnet::ipv4() ? "netlink" : "ip6 netlink"});
   watch(netlinkNeighFd(), &Kuv::FileDescriptor::readable, &ConfirmationChannel::handleReadable);
+  watch(&reading_, &Kovkit::Run::due, &ConfirmationChannel::readAnswers);
   // The VRF's namespace goes, and must not be held.
   watch(in.parent->in.neighborDel.netlinkSocket, &Arp::NetlinkSocket::fdChanged, [this] { close(); });
 }
@@ -102,6 +102,8 @@ void ConfirmationChannel::close() {
   int const descriptor = netlinkNeighFd()->descriptor();
   if (descriptor >= 0) {
     netlinkNeighFd()->descriptorIs(-1);
+    netlinkNeighFd()->notifyOnReadableIs(true);
+    reading_.timeMinIs(Kuv::never);
     Kovnet::Descriptor const closed(descriptor);
   }
   if (busy_ == 0) return;
@@ -119,15 +121,12 @@ void ConfirmationChannel::fail(Kuv::Errno const& failure) {
 
 // ---- The answers
 
-namespace {
-// Who stops after the last answer is never called again, and does not learn that it was the last.
-bool hasMore(int descriptor) {
-  pollfd waiting{.fd = descriptor, .events = POLLIN, .revents = 0};
-  return poll(&waiting, 1, 0) > 0;
-}
-}  // namespace
-
 void ConfirmationChannel::handleReadable() {
+  netlinkNeighFd()->notifyOnReadableIs(false);
+  reading_.timeMinIs(0);
+}
+
+void ConfirmationChannel::readAnswers() {
   alignas(nlmsghdr) static char buffer[16384];
   auto const endTime = Kuv::System::currentTime() + maxProcessTime;
   do {
@@ -135,6 +134,7 @@ void ConfirmationChannel::handleReadable() {
     if (size < 0 && errno == EAGAIN) {
       auto const answered = std::exchange(busy_, 0);
       failuresIs(0);
+      netlinkNeighFd()->notifyOnReadableIs(true);
       if (answered != 0) in.parent->nlSentToArpNeeded(in.af, answered);
       if (asked_ && leaves_.timeMin() == Kuv::never) leaves_.timeMinIs(0);
       return;
@@ -145,8 +145,9 @@ void ConfirmationChannel::handleReadable() {
                sizeof buffer, size))
       continue;
     if (int const error = read(buffer, size)) return fail(Kuv::Errno(error, "RTM_GETNEIGH"));
-  } while (Kuv::System::currentTime() <= endTime || !hasMore(netlinkNeighFd()->descriptor()));
+  } while (Kuv::System::currentTime() <= endTime);
   TRACE(5, "yielding because current time is greater than endTime for fd {}", netlinkNeighFd()->descriptor());
+  reading_.timeMinIs(0);
 }
 
 int ConfirmationChannel::read(void const* datagram, std::size_t size) {

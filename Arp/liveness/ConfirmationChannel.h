@@ -4,11 +4,13 @@
 // due: the first one makes it, it leaves a second later, and who comes due meanwhile, on any interface, waits for the
 // same answers. While they are read the next query is made, since the answer of who comes due then may have passed.
 //
+// The answers are read in runs, so that the loop goes on however many VRFs have some.
+//
 // A query that fails leaves again a second later, on a new socket. Until its answers have been read to the end nobody
 // who waits for them is given up.
 #pragma once
 
-#include "Kuv/Loop.h"
+#include "Kovkit/Run.h"
 #include "Kuv/StateMachine.h"
 #include "Model/Interface.h"
 
@@ -44,6 +46,7 @@ class ConfirmationChannel : public Kuv::StateMachine {
   void handleDestruction() override { close(); }
   void handleTime();
   void handleReadable();
+  void readAnswers();
   void handleNeighborMessage(nlmsghdr const* message);
   void send();  // throws Kuv::Errno, as does open
   void open();
@@ -52,6 +55,7 @@ class ConfirmationChannel : public Kuv::StateMachine {
 
   KUV_CHILD(Kuv::FileDescriptor, netlinkNeighFd)
   Kuv::Alarm leaves_;
+  Kovkit::Run reading_;
   IpGenAddr addr_;  // whom the next query names
   IntfId intfId_;
   U64 next_ = 1;        // its number

@@ -12,9 +12,9 @@ namespace ArpMonitor {
 namespace {
 IpGenAddr const v4("10.0.0.1"), v6("2001:db8::1");
 
-// A neighbour of whom the kernel never heard. It is asked about when its time is up, and probed a second later; a tick
-// may come that much later than the time (2 % of the shortest timeout), and takes off what has passed since the last
-// one, also of a time that has just been shortened.
+// A neighbour that falls silent as soon as it has come. It is asked about when its time is up, and probed a second
+// later; a tick may come that much later than the time (2 % of the shortest timeout), and takes off what has passed
+// since the last one, also of a time that has just been shortened.
 TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
   using Change = std::function<void(Bed&, IntfId)>;
   auto const nothing = [](Bed&, IntfId) {};
@@ -30,6 +30,10 @@ TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
       bed.configOf(intfId)->timeoutV6Is(timeout);
     };
   };
+  auto const raised = [own](Bed& bed, IntfId intfId) {
+    own(400)(bed, intfId);
+    bed.kernel.at({intfId, v4}).heard = -1e6;  // else it would be trusted for the new time
+  };
   auto const global = [](U32 timeout) { return [=](Bed& bed, IntfId) { bed.config->globalArpTimeoutIs(timeout); }; };
   struct Case {
     char const *name, *intf;
@@ -44,7 +48,7 @@ TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
                          {"its own", "Management1", v4, own(20), nothing, 20, 23},
                          {"for all", "Ethernet1", v4, nothing, nothing, 800, 1022},
                          {"the interface's is lowered", "Ethernet1", v4, nothing, own(20), 20, 33},
-                         {"the interface's is raised", "Ethernet1", v4, own(40), own(400), 38, 50},
+                         {"the interface's is raised", "Ethernet1", v4, own(40), raised, 38, 50},
                          {"that for all is lowered", "Ethernet1", v4, nothing, global(20), 20, 33},
                          {"that for all is lowered, with an own one", "Ethernet1", v4, own(100), global(20), 80, 104},
                          {"reachable time, there before the monitor", "Ethernet1", v6, reachable, nothing, 15, 38},
@@ -57,7 +61,6 @@ TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
     before(bed, intfId);
     auto const start = Kuv::System::currentTime();
     bed.add(intfId, addr, false);
-    bed.kernel.at({intfId, addr}).heard = -1e6;
     bed.pass(10);
     after(bed, intfId);
     while (bed.kernel.at({intfId, addr}).probes.empty() && Kuv::System::currentTime() < start + 1100) bed.pass(0.5);

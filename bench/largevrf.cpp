@@ -143,7 +143,13 @@ void measure(Ratios& ratios) {
   meanwhile(
       "half of them come", [] { macsAre(7, neighbors / 2); }, has(neighbors));
   meanwhile("address removed", ip("address del 10.0.0.1/8 dev Ethernet1"), has(0));
-  meanwhile("address added", ip("address add 10.0.0.1/8 dev Ethernet1"), has(neighbors));
+  meanwhile(
+      "address added",
+      [&] {
+        ip("address add 10.0.0.1/8 dev Ethernet1")();
+        macsAre(7);  // on a slow machine some have waited too long, and have left the kernel
+      },
+      has(neighbors));
   macsAre(9);  // nobody reads meanwhile
   record("kernel events lost", hasMac(9));
   meanwhile("link down", ip("link set Ethernet1 down"), has(0));

@@ -64,6 +64,19 @@ TEST_F(MonitoredNexthops, OneIsAskedForAgainWhenItsNeighborGoes) {
   }
 }
 
+TEST_F(MonitoredNexthops, OneLinkLocalAddressOnTwoInterfacesIsTwoHosts) {
+  Entry const here{IpGenAddr("fe80:0:2::9"), e2}, there{IpGenAddr("fe80:0:3::9"), e3};
+  for (auto const& nexthop : {here, there}) askFor(nexthop);
+  blue.neighborIs(neighborOf(here), true);
+  blue.pass(1);
+  EXPECT_EQ(std::exchange(blue.kernel->asked, {}), (Steps{{0, "fe80::9 on 3"}}));
+  blue.neighborIs(neighborOf(there), true);
+  blue.pass(9);
+  blue.neighborIs(neighborOf(here), false);
+  blue.pass(1);
+  EXPECT_EQ(blue.kernel->asked, (Steps{{10, "fe80::9 on 2"}}));
+}
+
 TEST_F(MonitoredNexthops, AConfiguredNeighborNeedsNoAsking) {
   IntfId const anyIntf;
   struct Case {

@@ -154,14 +154,18 @@ TEST(Confirmations, AreReadWithinTheMessageWhateverItHolds) {
   }
 }
 
+U64 queryFor(Bed& bed, IpGenAddr const& addr) {  // once it waits for one
+  while (bed.entry(bed.intf(1), addr).state != ArpRefreshState::nlSent)
+    bed.clock->nowIs(Kuv::System::currentTime() + 0.5), Kuv::activityManager().turn(0);
+  return bed.entry(bed.intf(1), addr).query;
+}
+
 // Who comes due while answers are read waits for the next ones: its own may have passed.
 TEST(Confirmations, NobodyIsGivenUpByTheAnswersToAnEarlierQuery) {
   Bed bed;
   bed.add(bed.intf(1), v4, false);
   bed.kernel.at({bed.intf(1), v4}).heard = -1e6;
-  while (bed.entry(bed.intf(1), v4).state != ArpRefreshState::nlSent)
-    bed.clock->nowIs(Kuv::System::currentTime() + 0.5), Kuv::activityManager().turn(0);
-  auto const query = bed.entry(bed.intf(1), v4).query;
+  auto const query = queryFor(bed, v4);
   auto const answer = [&](U64 number) {
     bed.monitor->processNeighborConfirmed(v4, Bed::ifIndexOf(bed.intf(1)), 1e6, NUD_STALE, number);
     bed.monitor->nlSentToArpNeeded(Kovnet::ipv4(), number);
@@ -169,6 +173,26 @@ TEST(Confirmations, NobodyIsGivenUpByTheAnswersToAnEarlierQuery) {
   };
   EXPECT_EQ(answer(query - 1), ArpRefreshState::nlSent);
   EXPECT_EQ(answer(query), ArpRefreshState::arpSent);
+}
+
+// An IPv6 neighbour is probed until the kernel trusts it; an IPv4 one has answered, and just counts again.
+TEST(Confirmations, AWriterIsToldOfARefreshWhenTheKernelTrustsTheNeighbor) {
+  for (auto const& addr : {v4, v6}) {
+    for (U16 const kernelState : {NUD_STALE, NUD_REACHABLE}) {
+      SCOPED_TRACE(Kuv::format("{} {}", addr, kernelState));
+      Bed bed;
+      auto const status = bed.input->afIntfIs(addr.af(), bed.intf(1));
+      Arp::InputStatusEntry wanted{addr, bed.intf(1), {}, 2, 1};
+      wanted.quickRefreshTime = 0;
+      status->entryIs(wanted);
+      bed.add(bed.intf(1), addr, true, 2);
+      auto const query = queryFor(bed, addr);
+      bed.monitor->processNeighborConfirmed(addr, Bed::ifIndexOf(bed.intf(1)), 0, kernelState, query);
+      bool const trusted = kernelState == NUD_REACHABLE;
+      EXPECT_EQ(status->immediateRefreshStatus(addr) == Arp::QuickRefreshStatus::completed(), trusted);
+      EXPECT_EQ(bed.entry(bed.intf(1), addr).state == ArpRefreshState::init, trusted || addr.isV4());
+    }
+  }
 }
 
 }  // namespace

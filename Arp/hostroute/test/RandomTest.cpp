@@ -11,6 +11,7 @@
 #include <random>
 
 #include "Arp/hostroute/AttachedRouteManager.h"
+#include "Kuv/Dir.h"
 
 namespace Arp {
 namespace {

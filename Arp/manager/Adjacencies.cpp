@@ -21,10 +21,7 @@ namespace Arp {
 void ArpManagerBase::handleRoute(IpGenPrefix const& prefix) {
   TRACE(8, "vrf {} vrfId {} route {}", vrfName(), common.vrfId, prefix);
   if (prefix.isNullPrefix()) return TRACE(8, "vrf {} ignoring null prfix", vrfName());
-  settleBelow(prefix, prefix);
-  settlePending(prefix);
-  auto const above = validRouteAbove(prefix);
-  above == IpGenPrefix() ? settleWithoutRoute(prefix) : settleBelow(above, prefix);
+  settleBelowLater(prefix);
 }
 
 void ArpManagerBase::handleFec(FecId const& fecId) {
@@ -34,50 +31,36 @@ void ArpManagerBase::handleFec(FecId const& fecId) {
   getIntfsForPrefixList(*list);
   for (auto const& [prefix, addresses] : list->prefix()) {
     TRACE(6, "fecId {} prefix {} count {}", fecId, prefix, addresses);
-    if (prefix.isHost()) {
-      settleLater(prefix.ipGenAddr());  // it may stand elsewhere, because of a tunnel
-    } else {
-      settleBelow(prefix, prefix);
-      settlePending(prefix);
-    }
+    settleBelowLater(prefix);
   }
 }
 
-template <class F> void ArpManagerBase::eachBelow(IpGenPrefix const& route, IpGenPrefix const& covered, F use) const {
-  auto const set = fib.neighborsPerPrefix->ipsForPrefix(route);
-  if (!set) return;
-  for (auto const& ip : set->ip().from(firstIn(covered))) {
-    if (!covered.contains(ip.ipAddr)) return;
-    use(ip);
-  }
-}
-
-void ArpManagerBase::settleBelow(IpGenPrefix const& route, IpGenPrefix const& covered) {
-  eachBelow(route, covered, [this](IntfIp const& ip) { settleLater(ip.ipAddr); });
-}
-
-void ArpManagerBase::settlePending(IpGenPrefix const& covered) {
-  for (auto const& addr : pendingCodef()->pendingBelow(covered)) settleLater(addr);
-}
-
-void ArpManagerBase::settleWithoutRoute(IpGenPrefix const& covered) {
-  if (auto const config = active.inputPerAfVrf->config()) {
-    for (auto const& [key, entry] : config->afEntry().from({covered.ipGenAddr(), IntfId(0)})) {
-      if (!covered.contains(key.addr)) break;
-      settleLater(key.addr);
-    }
-  }
-  for (auto const& [key, intfId] : fib.clientNexthopStatus->clientNexthop().from({covered.ipGenAddr(), {}})) {
-    if (!covered.contains(key.ipAddr)) break;
-    settleLater(key.ipAddr);
+// In the order of their addresses. Those below a more specific route are passed over.
+void ArpManagerBase::settleSomeBelow(Below const& below) {
+  auto const& [prefix, first] = below;
+  auto const above = validRouteAbove(prefix);
+  int some = 1000;
+  for (auto const& [addr, there] : place().from(first)) {
+    if (!prefix.contains(addr)) return;
+    if (some-- == 0) return void(unsettledBelowIs({prefix, addr}));
+    if (there.prefix == prefix || there.prefix == above) settleLater(addr);
   }
 }
 
 // ---- places
 
+template <class F> void ArpManagerBase::eachEntry(IpGenPrefix const& route, IpGenAddr const& addr, F use) const {
+  auto const set = fib.neighborsPerPrefix->ipsForPrefix(route);
+  if (!set) return;
+  for (auto const& ip : set->ip().from(firstIn(IpGenPrefix(addr)))) {
+    if (ip.ipAddr != addr) return;
+    use(ip);
+  }
+}
+
 ArpManagerBase::Intfs ArpManagerBase::publishedIntfs(IpGenAddr const& addr) const {
   Intfs intfs;
-  eachBelow(place(addr).prefix, IpGenPrefix(addr), [&](IntfIp const& ip) {
+  eachEntry(place(addr).prefix, addr, [&](IntfIp const& ip) {
     if (ip.entryType == EntryType::dynamicArp) intfs.push_back(ip.intfId);
   });
   return intfs;
@@ -94,14 +77,15 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
   for (auto const intfId : published) ips.push_back({intfId, addr, EntryType::dynamicArp});
   for (auto const intfId : configuredIntfs(addr)) ips.push_back({intfId, addr, EntryType::staticArp});
   if (isNexthopOfRoute(addr)) ips.push_back({{}, addr, EntryType::nexthop});
-  if (ips.empty() && !pendingCodef()->isPending(addr)) now = {};
+  bool const anybody = !ips.empty() || pendingCodef()->isPending(addr);
+  if (!anybody) now = {};
 
   auto const before = place(addr);
   if (now != before) {
     follow(now, addr, 1);
     follow(before, addr, -1);
-    now == Place() ? void(placeDel(addr)) : placeIs(addr, now);
   }
+  anybody ? placeIs(addr, now) : void(placeDel(addr));
   auto& sets = *fib.neighborsPerPrefix;
   Intfs moved;
   if (!ips.empty() && now.prefix != IpGenPrefix()) {
@@ -112,7 +96,7 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
     }
   }
   if (auto const left = sets.ipsForPrefix(before.prefix)) {
-    eachBelow(before.prefix, IpGenPrefix(addr), [&](IntfIp const& ip) {
+    eachEntry(before.prefix, addr, [&](IntfIp const& ip) {
       if (now.prefix != before.prefix || std::find(ips.begin(), ips.end(), ip) == ips.end()) left->ipDel(ip);
     });
     if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
@@ -135,12 +119,7 @@ void ArpManagerBase::takeUpPublished() {
   for (auto const& [prefix, set] : sets.ipsForPrefix()) {
     if (prefix.af() != managerAf()) continue;
     for (auto const& ip : set->ip()) {
-      if (ip.entryType != EntryType::dynamicArp) {
-        set->ipDel(ip);
-      } else {
-        placeIs(ip.ipAddr, {prefix, {}, {}});
-        settleLater(ip.ipAddr);
-      }
+      ip.entryType == EntryType::dynamicArp ? placeIs(ip.ipAddr, {prefix, {}, {}}) : void(set->ipDel(ip));
     }
     if (set->ip().empty()) sets.ipsForPrefixDel(prefix);
   }

@@ -159,8 +159,8 @@ void ArpManagerBase::handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, boo
   for (auto const& [key, neighbors] : common.neighborDir->neighborDirByInterface()) {
     ArpGenEntryStatus kernel;
     auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, key.value, addr, kernel);
-    if (found != Found::yes || kernel.isStatic) continue;
     auto const intfId = lookupIntfIdByIfIndex(key.value);
+    if (found != Found::yes || kernel.isStatic || permanentStatusHas({addr, intfId})) continue;
     TRACE(6, "delete kernel neighbor matching virtual ip {} on {} in vrf {}", addr, intfId, vrfName());
     processIpNeigh(intfId, addr, {}, false, ArpType::dynamic(), NeighState::reachable);
   }

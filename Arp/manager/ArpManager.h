@@ -84,7 +84,7 @@ class ArpManagerBase : public ArpActiveManager {
   void handleRoute(IpGenPrefix const& prefix);  // added, changed or removed
   void handleFec(FecId const& fecId);
   KUV_CHILDREN(FecId, PrefixList, adjacencyToPrefix)
-  KUV_MAP(IpGenAddr, Place, place)  // of everybody who stands or waits somewhere
+  KUV_MAP(IpGenAddr, Place, place)  // of everybody who stands or waits, be it without a route
 
   // ---- Nexthops.cpp
   void handleClientNexthopCommon(ClientNexthopKey const& key);
@@ -143,10 +143,8 @@ class ArpManagerBase : public ArpActiveManager {
   void file(IpGenAddr const& addr, Place now, Intfs const& published);
   Intfs publishedIntfs(IpGenAddr const& addr) const;
   bool isNexthopOfRoute(IpGenAddr const& addr) const;
-  template <class F> void eachBelow(IpGenPrefix const& route, IpGenPrefix const& covered, F use) const;
-  void settleBelow(IpGenPrefix const& route, IpGenPrefix const& covered);
-  void settlePending(IpGenPrefix const& covered);
-  void settleWithoutRoute(IpGenPrefix const& covered);
+  template <class F> void eachEntry(IpGenPrefix const& route, IpGenAddr const& addr, F use) const;
+  void settleSomeBelow(Below const& below) override;
   void getIntfsForPrefixList(PrefixList& list) const;
   void follow(Place const& place, IpGenAddr const& addr, int by);
   void dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by);

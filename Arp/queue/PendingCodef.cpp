@@ -41,13 +41,6 @@ bool PendingCodef::isNeighborPending(IpGenAddr const& addr, IntfId intf) const {
   return pending && pending->pendingNeighborHas(addr);
 }
 
-std::vector<IpGenAddr> PendingCodef::pendingBelow(IpGenPrefix const& prefix) const {
-  std::vector<IpGenAddr> below;
-  for (auto at = waiting_.lower_bound(prefix.ipGenAddr()); at != waiting_.end() && prefix.contains(at->first); ++at)
-    below.push_back(at->first);
-  return below;
-}
-
 void PendingCodef::addBacklog(IntfId intf) {
   TRACE(8, "vrf {} on '{}'", in.mgr->vrfName(), intf);
   if (intf != IntfId()) return backlogIs(intf);

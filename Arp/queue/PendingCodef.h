@@ -40,7 +40,6 @@ class PendingCodef : public Kovkit::CodefBase {
   bool isIntfPending(IntfId intf) const { return statusHas(intf); }
   bool isNeighborPending(IpGenAddr const& addr, IntfId intf) const;
   bool isPending(IpGenAddr const& addr) const { return waiting_.contains(addr); }  // on any interface
-  std::vector<IpGenAddr> pendingBelow(IpGenPrefix const& prefix) const;
 
   // A pass: fill the backlog (the empty interface stands for all that have pending neighbours), then start it.
   void addBacklog(IntfId intf);

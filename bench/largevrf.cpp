@@ -2,7 +2,8 @@
 // events are lost while every neighbour gets another MAC, and how soon after a start the neighbour table is complete,
 // against `ip neigh` that prints the same.
 //
-// All of it is real: the kernel's neighbours, its mirror, the whole agent.
+// All of it is real: the kernel's neighbours, its mirror, the whole agent; first by connected routes, then by the
+// FIB's.
 #include <libmnl/libmnl.h>
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
@@ -11,6 +12,7 @@
 
 #include <thread>
 
+#include "AgentBase/Toggle.h"
 #include "Arp/agent/ArpAgent.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
@@ -169,6 +171,10 @@ int main() {
   blue.ip("link set Ethernet1 up");
   blue.ip("link set other up");
   macsAre(2);
-  Ratios ratios;
-  for (int round = 0; round < 3; ++round) measure(ratios);
+  for (bool const byConnectedRoutes : {true, false}) {
+    if (!byConnectedRoutes) std::puts("the same by the FIB's routes:");
+    ToggleOverride const engine("ArpFibRefactor", byConnectedRoutes);
+    Ratios ratios;
+    for (int round = 0; round < 3; ++round) measure(ratios);
+  }
 }

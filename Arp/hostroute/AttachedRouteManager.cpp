@@ -157,8 +157,9 @@ void AttachedRouteManagerBase::refreshAttachedRoutes() {
 void AttachedRouteManagerBase::refresh(Route const& route) {
   auto const& [key, source, flag] = route;
   if (source != key.vrfId) return processLeakedEntryAdd(key);
-  auto const filed = filing()->attRouteToPrefix(key);  // not the last agent's, nor those that need no route
-  addOrUpdateAttachedRoute({key, source, isHostRoute(key, filed == IpGenPrefix() ? neighborPrefix(key) : filed)});
+  auto prefix = filing()->attRouteToPrefix(key);
+  if (prefix == IpGenPrefix()) prefix = longestMatch(key.vrfId, key.addr);  // the last agent's, or it needs no route
+  addOrUpdateAttachedRoute({key, source, isHostRoute(key, prefix)});
 }
 
 template <class Family> AttachedRouteManagerOf<Family>::AttachedRouteManagerOf(Inputs inputs)

@@ -75,7 +75,9 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbor) {
   routes.written.clear();
   for (auto const& [addr, device] : neighbors) sw.learn("blue", addr, device, mac3);
   ASSERT_TRUE(sw.comes([&] { return sw.shown().front().ends_with("03 learned"); }));
-  sw.pass(10);
+  sw.stop();
+  sw.start();
+  sw.pass(60);
   EXPECT_EQ(routes.written, Lines());
   for (auto const& [addr, device] : neighbors) forget("blue", addr, device);
   EXPECT_TRUE(routes.show({}));

@@ -49,8 +49,8 @@ void AttachedRouteManagerBase::handleAttachedRouteDel(AttachedHost const& host) 
   TRACE(8, "for neighbor vrfId {} ip {} on {} using prefix {}", vrfId, addr, intfId, prefix);
   if (prefix.isNullPrefix()) return maybeUpdateAttachedRouteNoFib(addr, intfId, vrfId, false);
   Key const key{vrfId, addr, intfId};
-  auto const filed = filing()->attRouteToPrefix(key);  // nothing when no pass has come by since the last agent
-  if (filed != prefix && filed != IpGenPrefix())
+  auto const filed = filing()->attRouteToPrefix(key);
+  if (filed != prefix && neighborHas(vrfId, filed, addr, intfId))
     return TRACE(6, "skip delete as the attached route is covered by another prefix {}", filed);
   ownRouteDel(key);
 }

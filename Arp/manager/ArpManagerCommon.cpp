@@ -235,8 +235,12 @@ bool ArpManagerCommon::quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId) {
     TRACE(1, "the neighbor table refuses vrf {} neighbor {} on {}", vrfName(), addr, intfId);
     return entries.has(key);
   }
-  common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, attachedPrefix(addr, intfId), addr, intfId});
+  announce(addr, intfId);
   return true;
+}
+
+void ArpManagerCommon::announce(IpGenAddr const& addr, IntfId intfId) {
+  common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, attachedPrefix(addr, intfId), addr, intfId});
 }
 
 void ArpManagerCommon::quarmedArpEntryDel(IpGenAddr const& addr, IntfId intfId) {

@@ -11,8 +11,8 @@
 // cannot be read says nothing: then everything stays as it is. What found no room in the neighbour table is missing
 // there until there is room again; then everything is looked at anew.
 //
-// A neighbour is published from what the kernel holds, and every change of the neighbour table is one event for the
-// attached-route managers, with the connected route above the neighbour. What did not change is told to nobody.
+// A neighbour is published from what the kernel holds, and every change of the neighbour table is an event for the
+// attached-route managers, with the connected route above the neighbour.
 #pragma once
 
 #include "Arp/hostroute/AttachedHost.h"
@@ -85,6 +85,7 @@ class ArpManagerCommon : public Kuv::StateMachine {
   virtual IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const = 0;  // for the events
   bool quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId);  // whether the table has the neighbour then
   void quarmedArpEntryDel(IpGenAddr const& addr, IntfId intfId);
+  void announce(IpGenAddr const& addr, IntfId intfId);     // a published one, to the attached-route managers
   Quarm::QuarmMap<Table::ArpEntry>& quarmEntries() const;  // of the family
 
  private:

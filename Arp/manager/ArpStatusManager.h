@@ -42,7 +42,6 @@ class ArpStatusManagerBase : public ArpActiveManager {
   void processAddedRoute(IpGenPrefix const& prefix);
   void processDeletedRoute(IpGenPrefix const& prefix);
   void moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to);
-  void announce(IpGenPrefix const& prefix, AddrIntfSet& neighbor);
   void settleSomeBelow(Below const& below) override;
   void fileConfigured(IpGenPrefix const& prefix, IpGenAddr const& addr);
   void reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs, IpGenAddr const& addr);

@@ -103,13 +103,6 @@ void ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from, I
   }
 }
 
-// Whoever hears of a neighbour below another route than last takes it for another one. So this comes first.
-void ArpStatusManagerBase::announce(IpGenPrefix const& prefix, AddrIntfSet& neighbor) {
-  if (std::exchange(neighbor.announcedLen, prefix.len()) == prefix.len()) return;
-  for (auto const intfId : neighbor.intfsPerPrefix())
-    common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, prefix, neighbor.addr(), intfId});
-}
-
 Ptr<AddrIntfSet> ArpStatusManagerBase::published(IpGenPrefix const& prefix, IpGenAddr const& addr) const {
   auto const below = sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix);
   return below ? below->addrsPerPrefix(addr) : nullptr;
@@ -141,7 +134,8 @@ void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
 
 void ArpStatusManagerBase::settleAddress(IpGenAddr const& addr) {
   auto const prefix = getLongestMatch(addr);
-  if (auto const neighbor = published(prefix, addr)) announce(prefix, *neighbor);
+  auto const neighbor = published(prefix, addr);  // its route may be the same as before: it has been gone meanwhile
+  for (auto const intfId : neighbor ? neighbor->intfsPerPrefix() : Intfs()) announce(addr, intfId);
   fileConfigured(prefix, addr);
   auto const intfs = buildRouteIntfSet(prefix);
   bool const resolve = intfs && reconcileDynamicEntries(prefix, *intfs, addr);
@@ -231,9 +225,7 @@ bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intf
 
   TRACE(7, "vrf {} neighbor {} on {} found route with matching intf, removing from pending", vrfName(), addr, intfId);
   auto const below = sets_.dynamicNeighborsPerPrefix->prefixesPerVrfIs(prefix);
-  auto const neighbor = below->addrsPerPrefixIs(addr);
-  announce(prefix, *neighbor);
-  neighbor->intfsPerPrefixIs(intfId);
+  below->addrsPerPrefixIs(addr)->intfsPerPrefixIs(intfId);
   if (!quarmedArpEntryIs(addr, intfId)) below->entryDel(addr, intfId);
   pendingCodef()->delPendingNeighbor(addr, intfId);
   resolveArpOnInterfaces(*intfs, addr);
@@ -242,10 +234,7 @@ bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intf
 
 void ArpStatusManagerBase::handleWithdrawn(IpGenAddr const& addr, IntfId intfId) {
   auto const prefix = getLongestMatch(addr);
-  auto const neighbor = published(prefix, addr);
-  if (!neighbor) return;
-  announce(prefix, *neighbor);
-  sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix)->entryDel(addr, intfId);
+  if (published(prefix, addr)) sets_.dynamicNeighborsPerPrefix->prefixesPerVrf(prefix)->entryDel(addr, intfId);
 }
 
 }  // namespace Arp

@@ -30,9 +30,6 @@ class AddrIntfSet : public Kuv::Entity {
   bool intfsPerPrefixDel(Kovnet::IntfId intf);
   void intfsPerPrefixDelAll() { intfs_.all.clear(); }
 
-  // Of a published one: how long the prefix is below which it was last announced.
-  std::uint8_t announcedLen = Kovnet::IpGenPrefix::noRoute;
-
  private:
   struct Member : Kuv::Member {
     using Kuv::Member::Member;

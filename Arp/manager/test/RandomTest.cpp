@@ -131,18 +131,17 @@ struct Random : testing::TestWithParam<unsigned> {
     if (world.up.size() == 1) world.up = {other(*world.up.begin())};
     done.push_back("swap names");
   }
-  // An event for a host route names the route below which it was made.
+  // At rest a neighbour stands below the route with which it was last told of.
   void checkEvents() {
     for (auto const& event : bed->takeEvents()) {
       auto const route = event.rfind(' ');
-      auto const neighbor = event.substr(2, route - 2), prefix = event.substr(route + 1);
-      auto const known = announcedBelow.find(neighbor);
-      if (event[0] == '+') {
-        announcedBelow[neighbor] = prefix;
-      } else if (known != announcedBelow.end()) {
-        EXPECT_EQ(prefix, known->second) << event << " after " << testing::PrintToString(done);
-        announcedBelow.erase(known);
-      }
+      auto const neighbor = event.substr(2, route - 2);
+      event[0] == '+' ? void(announcedBelow[neighbor] = event.substr(route + 1)) : void(announcedBelow.erase(neighbor));
+    }
+    for (auto const& [neighbor, prefix] : announcedBelow) {
+      IpGenAddr const addr(neighbor.substr(0, neighbor.find(' ')));
+      EXPECT_EQ(IpGenPrefix(prefix), bed->trie()->longestMatch(IpGenPrefix(addr)))
+          << neighbor << " after " << testing::PrintToString(done);
     }
   }
   // The kernel takes permanent neighbours on a link that is down, and drops them when it goes down: both is right.
@@ -157,9 +156,9 @@ struct Random : testing::TestWithParam<unsigned> {
     return lines;
   }
   void restart() {
-    checkEvents();
-    announcedBelow.clear();  // the next manager does not know it
     bed->none();
+    bed->takeEvents();
+    announcedBelow.clear();  // the next manager need not tell of it again
     if (upTo(2)) changeRoute();
     if (upTo(2)) changeConfig();
     if (upTo(2)) changeKernel();
@@ -194,8 +193,6 @@ TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
         << testing::PrintToString(published()) << "\nwanted " << testing::PrintToString(wanted) << "\nkernel\n"
         << bed->blue.ip("-4 neigh");
 
-    checkEvents();
-
     // What no route covers has left the kernel in good time, and the kernel is left alone then.
     pass(70);
     std::erase_if(world.learned, [&](auto const& each) { return !world.covers(each.first.first, each.first.second); });
@@ -210,6 +207,7 @@ TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
       pass(100);
       return bed->caller->adds + bed->caller->deletes == asked;
     })) << testing::PrintToString(done);
+    checkEvents();
   }
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(1u, 7u));

@@ -65,6 +65,20 @@ TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   EXPECT_EQ(bed->published(), Lines());
 }
 
+// Host routes may have been looked at while it was gone.
+TEST_F(StatusManagers, ARouteThatIsBackAtOnceHasItsNeighboursAnnouncedAgain) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  learn("10.1.0.2", "Ethernet1", mac6);
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
+  pass(1);
+  bed->takeEvents();
+  bed->routeDel("10.1.0.0/24");
+  bed->routeIs("10.1.0.0/24", {e1});
+  pass(1);
+  EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24"}));
+}
+
 TEST_F(StatusManagers, NoNeighbourWaitsForEverBecauseOthersKeepChanging) {
   bed->active();
   learn("10.9.0.5", "Ethernet1", mac7);

@@ -183,6 +183,7 @@ class ArpActiveManager : public ArpManagerCommon {
   void withdrawStatic(IpGenAddr const& addr, IntfId intfId);
   bool maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
   void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the table
+  void announceAgain(IpGenAddr const& addr, IntfId intfId);      // one that the table has already
   bool installsFirst(IpGenAddr const& addr, IntfId intfId);      // a configured one that has not had its turn yet
   void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
   Kuv::Optional<InputConfigEntry> permanentConfig(IpGenAddr const& addr, IntfId intfId) const;

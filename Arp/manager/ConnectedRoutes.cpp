@@ -225,7 +225,10 @@ bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intf
 
   TRACE(7, "vrf {} neighbor {} on {} found route with matching intf, removing from pending", vrfName(), addr, intfId);
   auto const below = sets_.dynamicNeighborsPerPrefix->prefixesPerVrfIs(prefix);
-  below->addrsPerPrefixIs(addr)->intfsPerPrefixIs(intfId);
+  auto const neighbor = below->addrsPerPrefixIs(addr);
+  bool const isNew = !neighbor->intfsPerPrefixHas(intfId);
+  neighbor->intfsPerPrefixIs(intfId);
+  if (isNew) announceAgain(addr, intfId);
   if (!quarmedArpEntryIs(addr, intfId)) below->entryDel(addr, intfId);
   pendingCodef()->delPendingNeighbor(addr, intfId);
   resolveArpOnInterfaces(*intfs, addr);

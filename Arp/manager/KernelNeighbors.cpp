@@ -20,8 +20,14 @@ void ArpActiveManager::handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId
   if (installsFirst(addr, intfId)) return;
   if (!validateKniEntry(addr, intfId, ifIndex)) return;
   if (needsRoute(addr, intfId)) return void(processKniEntryAdd(addr, intfId));
+  announceAgain(addr, intfId);
   if (quarmedArpEntryIs(addr, intfId) && addr.isV6LinkLocal())
     active.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId)->linkLocalIs(addr);
+}
+
+// The agent before this one may have ended between a neighbour and its host route.
+void ArpActiveManager::announceAgain(IpGenAddr const& addr, IntfId intfId) {
+  if (quarmEntries().has({common.vrfId, addr, intfId})) announce(addr, intfId);
 }
 
 bool ArpActiveManager::installsFirst(IpGenAddr const& addr, IntfId intfId) {

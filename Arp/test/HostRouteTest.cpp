@@ -83,6 +83,25 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbor) {
   EXPECT_TRUE(routes.show({}));
 }
 
+// It is written after its neighbor, and the agent may be killed in between.
+TEST_P(HostRoute, ComesWithTheNextAgentWhenTheLastOneLeftItOut) {
+  sw.port("default", "Ethernet1", "10.0.1.1/24 2001:db8::1/64");
+  sw.port("default", "Management1", "10.0.9.1/24");
+  sw.start();
+  sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
+  sw.learn("default", "fe80::9", "Ethernet1", mac2);
+  sw.learn("default", "10.0.9.9", "Management1", mac2);
+  Lines const all{"default 10.0.1.9 Ethernet1 from default host", "default 10.0.9.9 Management1 from default host",
+                  "default fe80::9 Ethernet1 from default host"};
+  ASSERT_TRUE(routes.show(all));
+  sw.stop();
+  routes.v4->attachedRouteDelAll();
+  routes.v6->attachedRouteDelAll();
+  routes.missed.clear();
+  sw.start();
+  EXPECT_TRUE(routes.show(all));
+}
+
 TEST_P(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("default", "Ethernet2", "10.0.2.1/24");

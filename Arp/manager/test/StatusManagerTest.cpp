@@ -455,7 +455,9 @@ TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
   bed->takeEvents();
   bed->active();
   ASSERT_TRUE(publishes(right));
-  EXPECT_EQ(bed->takeEvents(), (Lines{"- 10.9.0.2 Ethernet1 0.0.0.0/0"}));
+  auto events = bed->takeEvents();
+  std::erase_if(events, [](String const& event) { return event[0] == '+'; });  // who stays is told of once more
+  EXPECT_EQ(events, (Lines{"- 10.9.0.2 Ethernet1 0.0.0.0/0"}));
 }
 
 TEST_F(StatusManagers, ACleanUpTakesTheNeighboursOfItsVrfOnly) {

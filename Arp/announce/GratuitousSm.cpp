@@ -86,6 +86,7 @@ template <class Family> void GratuitousSm<Family>::handleMac(IntfId const& intfI
     TRACE(9, "intf {} transits from all zero mac to bridge mac", intfId);
     announced.del(intfId);
   } else if (!isBridge || announced.has(intfId)) {
+    told_.erase(intfId);
     changingIntfsIs(intfId, U32(Kuv::System::currentTime() + changingIntfsQuanta()));
     startTimer();
   }
@@ -151,6 +152,7 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
     if (mustWait(intfId, deadline)) continue;
     TRACE(9, "changingIntfs is deleted on {}", intfId);
     changingIntfsDel(intfId);
+    told_.erase(intfId);
   }
   if (!transmitSlice()) return run_.timeMinIs(0);
   txDropsInc(rawTxPam_->takeDrops());
@@ -159,8 +161,8 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
   run_.timeMinIs(changingIntfs().empty() ? Kuv::never : Kuv::System::currentTime() + betweenLooks);
 }
 
-// Announces the interface's addresses once the kernel has its new MAC. It is given up when it has none, or at its
-// deadline.
+// Announces the interface's addresses, each once, when the kernel has its new MAC. It is given up when it has none, or
+// at its deadline.
 template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId, U32 deadline) {
   TRACE(9, "Processing changingIntfs for intf {}", intfId);
   auto const eth = in.allEthIntfStatusDir->intfStatus(intfId);
@@ -170,8 +172,10 @@ template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId
   TRACE(9, "interface {} is readded in the kernel: {}", intfId, isInKernel);
   auto const status = Family::intfs(*in.ipStatus).get(intfId);
   if (vrf.empty() || !isInKernel || !status || !Family::ready(*status)) return true;
-  Family::forEachAddress(*status, [&](IpGenAddr const& address) { announce({{vrf, address}, intfId}, true); });
-  return false;
+  Family::forEachAddress(*status, [&](IpGenAddr const& address) {
+    if (told_[intfId].insert({vrf, address}).second) announce({{vrf, address}, intfId}, true);
+  });
+  return true;
 }
 
 // False: it goes on at the bookmark.

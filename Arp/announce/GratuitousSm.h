@@ -6,8 +6,8 @@
 //   an address is new on a management interface   ManagedIntfSm: its addresses are announced as soon as the kernel has
 //                                                 its device, and again whenever that changes
 //   an interface has another MAC                  EthIntfStatusSm: all its addresses are announced, once the kernel has
-//                                                 the new MAC. Until then it stands in changingIntfs, for a minute at
-//                                                 most
+//                                                 the new MAC. For a minute it stands in changingIntfs: a device that
+//                                                 comes up gets its IPv6 addresses one by one, seconds later
 //
 // What is to be announced is in gratCodef, one entry for each VRF, address and interface. Once a second a pass sends
 // each entry's next packet; device and MAC are looked up then, so nobody is ever told a MAC that is not true any more.
@@ -16,6 +16,9 @@
 // Which MAC was announced last on an interface outlives the agent ("arp/intfToMac"): the next one announces only what
 // has changed meanwhile. No record stands for the switch's own bridge MAC.
 #pragma once
+
+#include <map>
+#include <set>
 
 #include "Arp/announce/Families.h"
 #include "Arp/view/AllVrfDir.h"
@@ -106,7 +109,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
 
   KUV_CHILDREN(IntfId, ManagedIntfSm, managedIntfSm)
   KUV_CHILDREN(IntfId, EthIntfStatusSm, ethIntfStatusSm)
-  KUV_MAP(IntfId, U32, changingIntfs)  // until when, in whole seconds, its new MAC is waited for
+  KUV_MAP(IntfId, U32, changingIntfs)  // until when, in whole seconds, its addresses are announced
   KUV_ATTRIBUTE(Kuv::Seconds, changingIntfsQuanta, 60)
   KUV_MAP(GratCodefKey, GratCodefEntry, gratCodef)
   KUV_ATTRIBUTE(U32, txDrops)
@@ -126,7 +129,8 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   VrfName vrfOf(IntfId const& intfId) const;
 
   Kovkit::Run run_;
-  std::optional<GratCodefKey> bookmark_;  // where an interrupted pass goes on
+  std::map<IntfId, std::set<VrfIpPair>> told_;  // the addresses of changingIntfs that have been announced
+  std::optional<GratCodefKey> bookmark_;        // where an interrupted pass goes on
   Ptr<Kovnet::RawTxPam> const rawTxPam_ = Pelmo::make<Kovnet::RawTxPam>("Gratuitous");
 };
 

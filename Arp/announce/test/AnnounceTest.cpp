@@ -166,6 +166,19 @@ TEST_F(Announce, ANewMacIsToldOnceThePortRunsWithIt) {
   EXPECT_FALSE(record("Ethernet1"));
 }
 
+TEST_F(Announce, AnAddressThatComesBackLaterIsToldWithTheNewMac) {
+  auto& host = this->host("blue", "Ethernet1", "2001:db8::1/64");
+  sw.start();
+  sw.pass(10);
+  Recorder wire(host.port);
+  macIs(host, newMac);
+  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() == 2; }));
+  wire.clear();
+  addressIs(host, "fe80::1/64");
+  sw.pass(10);
+  EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
+}
+
 TEST_F(Announce, OneAddressOnTwoInterfacesIsToldOnBoth) {
   auto& one = host("blue", "Ethernet1", "fe80::1/64");
   auto& two = host("blue", "Ethernet2", "fe80::1/64");

@@ -4,6 +4,9 @@
 
 namespace Arp {
 
+// A host may probe several times, and answers nobody meanwhile.
+constexpr QuickRefreshTime untilAsked = 10;
+
 bool KernelNeighbors6::has(U32 ifIndex, Ip6Addr const& addr) const {
   auto const directory = neighborDir->neighborDirByInterface(ifIndex);
   return directory && directory->neighborChgCountHas(addr);
@@ -77,7 +80,7 @@ void Ipv6DadProxyResponderSm::install(RxPacketParser const& parser) {
   TRACE(8, "neighbor entry ({}, {}) adding to {}", parser.targetIp, parser.senderMac, parser.intfId);
   inputConfigKeyIs(key);
   installingIps()->probed(parser.targetIp.v6Addr(), parser.senderMac);
-  inputConfigVrf()->afEntryDynamicIs(key, parser.senderMac, in.config.source, QuickRefreshTime::immediate());
+  inputConfigVrf()->afEntryDynamicIs(key, parser.senderMac, in.config.source, untilAsked);
 }
 
 void Ipv6DadProxyResponderSm::sendNAReply(Kovnet::Pam& pam, RxPacketParser const& parser) {

@@ -10,7 +10,7 @@ struct DadProxy : testing::Test, DadProxyBed {};
 TEST_F(DadProxy, WhoHasAnAddressKeepsItAndOthersAreTold) {
   EXPECT_FALSE(taken(first));
   EXPECT_EQ(input->ipv6({wanted, vlan10}).ethAddr, first);
-  EXPECT_EQ(input->ipv6({wanted, vlan10}).quickRefreshTime, QuickRefreshTime::immediate());
+  EXPECT_GE(input->ipv6({wanted, vlan10}).quickRefreshTime.value, 5u) << "while it probes it answers nobody";
   EXPECT_FALSE(taken(first));
   ASSERT_TRUE(taken(second));
   auto const answer =

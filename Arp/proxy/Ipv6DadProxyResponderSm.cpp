@@ -8,8 +8,7 @@ namespace Arp {
 constexpr QuickRefreshTime untilAsked = 10;
 
 bool KernelNeighbors6::has(U32 ifIndex, Ip6Addr const& addr) const {
-  auto const directory = neighborDir->neighborDirByInterface(ifIndex);
-  return directory && directory->neighborChgCountHas(addr);
+  return kniArpStatus->neighborEntryHas({ifIndex, addr, neighborDir->nsId()});
 }
 
 EthAddr KernelNeighbors6::mac(U32 ifIndex, Ip6Addr const& addr) const {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Arp/proxy/test/Bed.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -34,6 +35,17 @@ TEST_F(DadProxy, WhoHasAnAddressKeepsItAndOthersAreTold) {
   EXPECT_TRUE(taken(first)) << "nobody knows whose it is";
   responder.reset();
   EXPECT_EQ(input->ipv6().size(), 0u);
+}
+
+// It is filled in slices, and an agent that starts may find many neighbors.
+TEST_F(DadProxy, NobodyLosesAnAddressWhileTheDirectoryIsFilled) {
+  learned(wanted, first);
+  Kovkit::SlicesOfOne const slices{true};
+  auto const filling = Pelmo::make<KernelNetInfo::ArpIntfStatusManagerRoot>({kernel});
+  auto inputs = responder->in;
+  inputs.kernel.neighborDir = filling->neighborDirIs(7);
+  responder = Pelmo::make<Ipv6DadProxyResponderSm>(inputs);
+  EXPECT_TRUE(taken(second));
 }
 
 TEST_F(DadProxy, TheSwitchKeepsItsOwnAddresses) {

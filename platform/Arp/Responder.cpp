@@ -83,7 +83,7 @@ bool NdFamily::readPacket(RxPacketParser& parser) {
   parser.senderMac = EthAddr(bytesAt<6>(option ? static_cast<void const*>(option + 1) : ethernet.ether_shost));
   parser.senderIp = Ip6Addr(bytesAt<16>(&ip->ip6_src));
   parser.targetIp = Ip6Addr(bytesAt<16>(&reinterpret_cast<nd_neighbor_solicit const*>(icmp)->nd_ns_target));
-  return true;
+  return !parser.senderMac.isZero() && !parser.senderMac.isGroup();
 }
 
 Pkt::Ptr ArpFamily::makeReply(RxPacketParser const& parser) {

@@ -10,7 +10,8 @@ namespace Arp {
 namespace {
 using Kovnet::Pkt;
 
-EthAddr const hostMac("02:00:00:00:00:09"), replyMac("02:00:00:00:aa:01"), otherMac("02:00:00:00:aa:02");
+EthAddr const hostMac("02:00:00:00:00:09"), replyMac("02:00:00:00:aa:01"), otherMac("02:00:00:00:aa:02"),
+    groupMac("ff:ff:ff:ff:ff:ff");
 IntfId const intf1("Ethernet1"), intf2("Ethernet2");
 
 struct V4 {
@@ -20,8 +21,8 @@ struct V4 {
   static constexpr char const *own = "10.0.0.1", *host = "10.0.0.9", *wanted = "10.0.0.5", *none = "0.0.0.0",
                               *group = "224.0.0.1";
   static void macIs(Macs& macs, IntfId intf, EthAddr mac) { macs.macIs({intf, {}}, {mac, mac}); }
-  static Pkt::Ptr request(EthAddr to, char const* sender, char const* target) {
-    return makeArpPkt(to, hostMac, hostMac, IpAddr(sender), {}, IpAddr(target), Kovnet::ArpOpcode::request);
+  static Pkt::Ptr request(EthAddr to, char const* sender, char const* target, EthAddr from = hostMac) {
+    return makeArpPkt(to, from, from, IpAddr(sender), {}, IpAddr(target), Kovnet::ArpOpcode::request);
   }
   static Pkt::Ptr reply(EthAddr to, EthAddr mac, char const* sender, char const* target) {
     return makeArpPkt(to, mac, mac, IpAddr(sender), to, IpAddr(target), Kovnet::ArpOpcode::reply);
@@ -37,8 +38,8 @@ struct V6 {
   static constexpr char const *own = "2001:db8::1", *host = "2001:db8::9", *wanted = "2001:db8::5",
                               *none = "::", *group = "ff02::1";
   static void macIs(Macs& macs, IntfId intf, EthAddr mac) { macs.macIs({intf, {}}, mac); }
-  static Pkt::Ptr request(EthAddr to, char const* sender, char const* target) {
-    return makeIp6NsPkt(hostMac, to, Ip6Addr(sender), Ip6Addr("ff02::1:ff00:5"), Ip6Addr(target), {});
+  static Pkt::Ptr request(EthAddr to, char const* sender, char const* target, EthAddr from = hostMac) {
+    return makeIp6NsPkt(from, to, Ip6Addr(sender), Ip6Addr("ff02::1:ff00:5"), Ip6Addr(target), {});
   }
   static Pkt::Ptr reply(EthAddr to, EthAddr mac, char const* sender, char const* target) {
     return makeIp6NaPkt(mac, to, Ip6Addr(sender), Ip6Addr(target), Ip6Addr(sender), mac, false, true, false);
@@ -102,6 +103,7 @@ TYPED_TEST(ResponderTest, TheFirstStepThatRefusesDecides) {
   } const cases[] = {
       {intf2, F::request(replyMac, F::host, F::wanted), true, true, true, true, 1, 0},
       {intf1, F::reply(replyMac, hostMac, F::host, F::wanted), false, true, true, true, 1, 0},
+      {intf1, F::request(replyMac, F::host, F::wanted, groupMac), false, true, true, true, 1, 0},
       {intf1, F::request(replyMac, F::none, F::wanted), false, false, true, true, 0, 1},
       {intf1, F::request(replyMac, F::host, F::none), false, false, false, true, 0, 1},
       {intf1, F::request(replyMac, F::host, F::wanted), false, false, false, false, 0, 0},

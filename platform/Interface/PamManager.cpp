@@ -81,6 +81,9 @@ void SimpleTxRxPktManager::handleFrame(U32 ifIndex, Pkt::Ptr const& packet) {
   if (packet->toOtherHost()) {
     auto const mac = replyMac(intfId);
     if (mac.isZero() || std::memcmp(packet->bytes().data(), mac.b.data(), mac.b.size()) != 0) return;
+    // To the device's own MAC, and yet not for the device: it is of a VLAN that the device does not have.
+    auto const* const ethernet = dynamic_cast<EthIntfStatus const*>(device.intfStatus.get());
+    if (ethernet && ethernet->routedAddr() == mac) return;
   }
   handleRx(Pelmo::make<Pam>(socket_, ifIndex), intfId, packet);
 }

@@ -81,9 +81,10 @@ template <class Family> struct ResponderTest : testing::Test {
                                            .taskScheduler = {},
                                            .intfIpToMac = macs});
   }
-  void deviceIs(IntfId intfId, U32 ifIndex) {
-    auto const status = Pelmo::make<Interface::IntfStatus>();
+  void deviceIs(IntfId intfId, U32 ifIndex, EthAddr mac = {}) {
+    auto const status = Pelmo::make<Interface::EthIntfStatus>();
     status->kuvKey = intfId;
+    status->routedAddrIs(mac);
     Interface::DeviceIntfStatusDir::IntfStatusAndDeviceName const device{status, "device", ifIndex};
     devices->intfStatusByIfIndexIs(ifIndex, device);
     devices->intfStatusAndDeviceNameIs(intfId, device);
@@ -173,6 +174,29 @@ TYPED_TEST(ResponderTest, AnswersOnEveryDevice) {
   EXPECT_EQ(responder->received, before + 1);
   EXPECT_EQ(responder->parser->packet->bytes()[5], replyMac.b[5]);
   EXPECT_EQ(responder->numSent(), U32(responder->received));
+}
+
+TYPED_TEST(ResponderTest, LeavesVlansToOthersThatItsDeviceDoesNotHave) {
+  using F = TypeParam;
+  Net::Namespace const blue("blue"), host("host");
+  auto const [et1, eth1] = Net::cable({blue, "et1"}, {host, "eth1"});
+  F::macIs(*this->macs, intf1, et1.mac);
+  this->deviceIs(intf1, et1.ifIndex, et1.mac);
+  auto const responder = this->responder(nullptr);
+  auto const sender = Pelmo::make<Kovnet::RawTxPam>("host");
+  sender->netNsIs("host");
+  sender->enabledIs(true);
+  auto const request = F::request(et1.mac, F::host, F::wanted);
+  std::vector<U8> tagged(request->bytes().begin(), request->bytes().end());
+  tagged.insert(tagged.begin() + 12, {0x81, 0, 0, 5});
+  EXPECT_TRUE(sender->txPkt(Pelmo::make<Pkt>(tagged), eth1.ifIndex));
+  EXPECT_TRUE(sender->txPkt(request, eth1.ifIndex));
+  EXPECT_TRUE(Net::eventually([&] {
+    Kuv::activityManager().turn(0);
+    return responder->received > 0;
+  }));
+  Kuv::activityManager().turn(0);
+  EXPECT_EQ(responder->received, 1);
 }
 
 }  // namespace

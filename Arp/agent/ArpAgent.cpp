@@ -180,7 +180,8 @@ void Agent::buildStandby() {
                      .arpCommonData = arpCommonData(),
                      .allVrfStatusLocal = mounts()->allVrfStatusLocal(),
                      .arpConfig = nullptr,
-                     .clock = Kuv::activityManager().clock()});
+                     .clock = Kuv::activityManager().clock(),
+                     .ip6Status = mounts()->ip6Status()});
   standbyModeIs(true);
 }
 
@@ -207,7 +208,8 @@ void Agent::buildActive() {
                      .arpCommonData = arpCommonData(),
                      .allVrfStatusLocal = m.allVrfStatusLocal(),
                      .arpConfig = m.arpConfig(),
-                     .clock = Kuv::activityManager().clock()});
+                     .clock = Kuv::activityManager().clock(),
+                     .ip6Status = m.ip6Status()});
   buildCacheFiles();
   arpGratuitousSmIs({m.ipStatus(), allVrfDir(), Kuv::activityManager().clock(), m.allEthIntfStatus(), m.arpIntfToMac(),
                      m.bridgingConfig()});

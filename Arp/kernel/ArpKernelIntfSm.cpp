@@ -28,6 +28,7 @@ ArpKernelIntfSm::ArpKernelIntfSm(Inputs inputs) : in(std::move(inputs)), clock_(
   watch(in.arpCommonData, &Arp::CommonData::kernelVrfIntfStatusDirChanged,
         &ArpKernelIntfSm::handleKernelVrfIntfStatusDir);
   watch(in.arpConfig, &Arp::Config::proxyMaxDelayChanged, &ArpKernelIntfSm::handleProxyMaxDelay);
+  watch(in.ip6Status, &Ip6::Status::intfChanged, &ArpKernelIntfSm::handleIp6Intf);
   TRACE(8, "");
   doConfigureDefaults();
   if (!in.arpCommonData) return;
@@ -66,6 +67,12 @@ void ArpKernelIntfSm::handleKernelVrfIntfStatusDir(String const& vrfName) {
   } else {
     kernelVrfIntfStatusDirDel(vrfName);
   }
+}
+
+void ArpKernelIntfSm::handleIp6Intf(IntfId intfId) {
+  auto const status = in.ip6Status->intf(intfId);
+  auto const l3Status = status ? status->l3Status() : nullptr;
+  if (l3Status) doBacklogAdd(intfId, l3Status->vrf().stringValue());
 }
 
 void ArpKernelIntfSm::handleProxyMaxDelay() {

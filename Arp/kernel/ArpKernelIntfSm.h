@@ -4,7 +4,8 @@
 // it never ages an entry, on a standby it gives the kernel ordinary ones. The default entries of the agent's own
 // namespace are written when the machine is made. After that a backlog of (VRF, interface) pairs, filled by the VRFs'
 // device directories, is written on later turns in slices of 0.05 s; for a VRF in another namespace the thread enters
-// that namespace meanwhile.
+// that namespace meanwhile. A device that begins to speak IPv6 is written again: the kernel has made new settings for
+// it, as after an MTU below 1280.
 #pragma once
 
 #include "Arp/view/CommonData.h"
@@ -35,6 +36,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
     Ptr<Ip::AllVrfStatusLocal const> allVrfStatusLocal;
     Ptr<Arp::Config const> arpConfig;  // null on a standby: no proxy delay is written
     Ptr<Kuv::Clock const> clock;
+    Ptr<Ip6::Status const> ip6Status = {};
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit ArpKernelIntfSm(Inputs inputs);
@@ -89,6 +91,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
   };
   std::vector<Setting> settings();
   void handleKernelVrfIntfStatusDir(String const& vrfName);
+  void handleIp6Intf(IntfId intfId);
   void writeDevice(String const& device);
 
   Kuv::Alarm clock_;

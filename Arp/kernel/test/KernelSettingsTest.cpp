@@ -122,12 +122,13 @@ struct KernelIntf : testing::Test {
   }
   Ptr<ArpKernelIntfSm> machine(Arp::ProcSetting const& setting, Ptr<Arp::Config const> const& config) const {
     auto made = Pelmo::make<ArpKernelIntfSm>(
-        ArpKernelIntfSm::Inputs{setting, common, vrfs, config, Kuv::activityManager().clock()});
+        ArpKernelIntfSm::Inputs{setting, common, vrfs, config, Kuv::activityManager().clock(), ip6Status});
     Kuv::activityManager().turn(0);
     return made;
   }
   Ptr<Arp::CommonData> const common = Pelmo::make<Arp::CommonData>();
   Ptr<Ip::AllVrfStatusLocal> const vrfs = Pelmo::make<Ip::AllVrfStatusLocal>();
+  Ptr<Ip6::Status> const ip6Status = Pelmo::make<Ip6::Status>();
 };
 
 TEST_F(KernelIntf, EveryVrfsDeviceGetsTheTimersOfTheRunMode) {
@@ -147,6 +148,17 @@ TEST_F(KernelIntf, EveryVrfsDeviceGetsTheTimersOfTheRunMode) {
   EXPECT_EQ(timers("blue"), "2147483000 2147483 2147483 50 ");
   auto const standby = machine(Arp::StandbyProcSetting(), nullptr);
   EXPECT_EQ(timers("red"), "720000 60 60 50 ");
+}
+
+TEST_F(KernelIntf, ADeviceThatSpeaksIpv6AgainGetsItsTimersAgain) {
+  vrf("default", "");
+  auto const active = machine(Arp::ActiveProcSetting(), nullptr);
+  for (auto const* mtu : {"1200", "1500"}) Net::ip(String("link set et1 mtu ") + mtu);
+  auto const l3Status = Pelmo::make<L3::Intf::Status>();
+  l3Status->vrfIs("default");
+  ip6Status->l3IntfIs(IntfId(1), l3Status);
+  Kuv::activityManager().turn(0);
+  EXPECT_EQ(timers("default").substr(0, 10), "2147483000");  // of both families
 }
 
 TEST_F(KernelIntf, AVrfThatCannotBeEnteredLeavesTheAgentsOwnDeviceAlone) {

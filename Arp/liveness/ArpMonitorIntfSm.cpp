@@ -93,11 +93,6 @@ bool ArpMonitorIntfSm::arpGenEntryDel(IpGenAddr const& addr) {
 
 void ArpMonitorIntfSm::handleTimerWheel() {
   auto const now = Kuv::System::currentTime();
-  if (!hasIpStatus()) {  // for the moment; nobody could be probed, and the time does not count
-    bookmark_ = 0;
-    lastProcessTime_ = now;
-    return timerWheel_.timeMinIs(now + responseTimeout());
-  }
   TimerWheelContext slice{.startTime = now,
                           .decrement = U32(now - lastProcessTime_ + 0.5),
                           .sentBefore = arpRefreshesSent(),
@@ -360,11 +355,6 @@ U32 ArpMonitorIntfSm::responseTimeout() const {
   if (forceRefreshCount() > 0 || quickRefreshCount() > 0) return refreshResponseTime;
   U32 const shortest = std::min(timeout(Kovnet::ipv4()), timeout(Kovnet::ipv6()));
   return getResponseTime(reachableTime() > 0 ? std::min(shortest, reachableTime()) : shortest);
-}
-
-bool ArpMonitorIntfSm::hasIpStatus() const {
-  auto const& inputs = in.parent->in;
-  return inputs.ipStatus->ipIntfStatusHas(in.intfId) || inputs.ip6Status->intfHas(in.intfId);
 }
 
 void ArpMonitorIntfSm::tickWithin(Seconds time) {

@@ -82,7 +82,6 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void handleBaseReachableTime();
   void updateReachableTimeLeft();
   void tickWithin(Seconds time);
-  bool hasIpStatus() const;
 
   struct Counts {  // of a family
     U32 entries = 0, forced = 0;

@@ -113,6 +113,8 @@ U64 ArpMonitorSm::sendArpGenGetConfirmTime(ArpGenEntryStatus const& entry, IntfI
 ProbeResult ArpMonitorSm::sendArpGenRefresh(ArpGenEntryStatus const& entry, IntfId intfId) {
   auto const& addr = entry.ipGenAddr;
   auto const ip6 = addr.isV6() ? in.ip6Status->intf(intfId) : nullptr;
+  // Where the switch does not speak its family any more a neighbour is silent.
+  if (addr.isV6() ? !ip6 : !in.ipStatus->ipIntfStatusHas(intfId)) return ProbeResult::sent;
   if (ip6 && ip6->linkLocalAddrWithMask().addr() == addr.v6Addr()) return ProbeResult::notNeeded;
   if (!in.arpRefreshRateLimit->isNetlinkUnderRateLimit()) return ProbeResult::overTheLimit;
   bool const toItsMac = addr.isV6() || entry.retriesLeft == retries;

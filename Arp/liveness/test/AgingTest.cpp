@@ -82,6 +82,21 @@ TEST_P(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
       << sw.in("blue").ip("neigh show nud all");
 }
 
+// The kernel keeps the neighbors of an interface that loses its addresses.
+TEST_P(Aging, NobodyStaysWhereTheSwitchHasNoAddressAnyMore) {
+  sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
+  timeoutsAre(10);
+  sw.start();
+  ASSERT_TRUE(agentIsReady("Ethernet2"));
+  for (String const flushed : {"-6 address flush dev Ethernet2", "address flush dev Ethernet2"}) {
+    silent("blue", "fe80::66", "Ethernet2");
+    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+    sw.in("blue").ip(flushed);
+    sw.pass(60);
+    EXPECT_TRUE(sw.shows({}));
+  }
+}
+
 // The time for reading the kernel's answers may be up with any of them: here it is with each, the last one included.
 TEST_P(Aging, GoesOnWhereverReadingStops) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");

@@ -233,6 +233,7 @@ void ArpMonitorIntfSm::deleteArpGenEntry(ArpGenEntryStatus& entry) {
   endRefresh(entry);
   arpGenEntryDeletedInc();
   in.parent->deleteArpGenEntry(entry, in.intfId);
+  ask(entry);  // the host may be back before the table has told of its end
 }
 
 void ArpMonitorIntfSm::count(ArpGenEntryStatus& entry, U32 timeLeft) {

@@ -109,6 +109,24 @@ TEST(AgingRules, OneThatCannotBeProbedHoldsNobodyUp) {
   EXPECT_FALSE(bed.kernel.contains(first));
 }
 
+// The kernel has it again before the neighbour table has changed.
+TEST(AgingRules, OneThatIsBackAtOnceIsNotGivenUpAgain) {
+  Bed bed;
+  Bed::Place const place{bed.intf(1), IpGenAddr("10.0.0.1")};
+  bed.add(place.first, place.second, false);
+  auto const untilDeleted = [&](Seconds most) {
+    for (auto const end = Kuv::System::currentTime() + most; bed.deleted.empty() && Kuv::System::currentTime() < end;) {
+      Kuv::activityManager().pass(0.25);
+      if (bed.queries[0].leaves <= Kuv::System::currentTime()) bed.answer(false);
+    }
+    return !bed.deleted.empty();
+  };
+  ASSERT_TRUE(untilDeleted(100));
+  bed.deleted.clear();
+  bed.kernel.at(place) = {true, Kuv::System::currentTime()};
+  EXPECT_FALSE(untilDeleted(100));
+}
+
 // ---- Messages of the kernel
 
 struct Datagram {

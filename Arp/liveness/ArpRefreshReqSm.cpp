@@ -67,22 +67,27 @@ void ArpRefreshReqSm::handleRefreshReqFdReadable() {
   refreshReqEarlyExitCountInc();
 }
 
+// What is wrong with a request is told once a second: anybody may send them in any number.
 void ArpRefreshReqSm::handleRefreshReqMsg(std::span<U8 const> message) {
-  if (!CHECK(message.size() >= least, "ARP refresh request message should be between {} bytes and {} bytes, actual {}",
-             least, most, message.size()))
-    return;
+  auto const refuse = [this](String const& why) {
+    auto const now = Kuv::System::currentTime();
+    TRACE(now < quietUntil_ ? 8 : 0, "{}", why);
+    if (now >= quietUntil_) quietUntil_ = now + 1;
+  };
+  if (message.size() < least)
+    return refuse(Kuv::format("ARP refresh request message should be between {} bytes and {} bytes, actual {}", least,
+                              most, message.size()));
   AddressFamily const af{message[0]};
-  if (!CHECK(af.value <= 2, "Invalid address family in ARP refresh request message: {}", af.value)) return;
+  if (af.value > 2) return refuse(Kuv::format("Invalid address family in ARP refresh request message: {}", af.value));
   U64 intf;
   std::memcpy(&intf, &message[intfAt], sizeof intf);
   Kovnet::Bytes<16> bytes;
   std::memcpy(bytes.b.data(), &message[addrAt], sizeof bytes.b);
-  if (!CHECK(af != AddressFamily() || bytes.isZero(),
-             "With address family = {}, IP address should be all zeroes but is not", af.value))
-    return;
+  if (af == AddressFamily() && !bytes.isZero())
+    return refuse("With address family = 0, IP address should be all zeroes but is not");
   auto const name = message.subspan(vrfAt);
   auto const end = std::find(name.begin(), name.end(), 0);
-  if (!CHECK(end != name.end(), "ARP refresh request message's VRF name field does not contain a null byte")) return;
+  if (end == name.end()) return refuse("ARP refresh request message's VRF name field does not contain a null byte");
   auto const vrfName = VrfName::fromText({reinterpret_cast<char const*>(name.data()), std::size_t(end - name.begin())});
   IpGenAddr const addr(af, bytes);
   TRACE_DEBUG(1, "Received ARP refresh request message: address family {}, interface {}, IP address {}, VRF {}", af,

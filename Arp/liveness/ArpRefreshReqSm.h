@@ -50,6 +50,7 @@ class ArpRefreshReqSm : public Kuv::StateMachine {
 
   Kuv::Alarm tryAgain_;
   bool refused_ = false;  // and told of it
+  Kuv::Seconds quietUntil_ = 0;
 };
 
 }  // namespace Arp

@@ -116,6 +116,14 @@ TEST_F(Requests, MayComeInAnyNumberAndOthersHaveTheirTurn) {
   }
 }
 
+TEST_F(Requests, BadOnesDoNotFillTheLog) {
+  reader = Pelmo::make<ArpRefreshReqSm>({this});
+  Pelmo::TraceCapture const traces;
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(send("x"));
+  while (reader->refreshReqMsgRead() < 5) Kuv::activityManager().turn(0);
+  EXPECT_EQ(std::ranges::count_if(traces.records, [](auto const& trace) { return trace.level == 0; }), 1);
+}
+
 TEST_F(Requests, AreServedOnceTheNameIsFree) {
   {
     Kovnet::Descriptor const other(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));

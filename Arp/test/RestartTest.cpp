@@ -88,6 +88,20 @@ TEST_P(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
+TEST_P(Restart, ANewIpv4ManagerForgetsNoIpv6Neighbour) {
+  sw.in("blue").ip("link set Ethernet2 down");  // without IPv6 addresses
+  sw.configure("Ethernet2", "fe80::7", mac7);
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  sw.pass(10);
+  sw.services.stateDatabase->entityDel("routing/attached-host/config");  // only IPv4 managers read it
+  sw.at<HostInject::HostInjectConfig>("routing/attached-host/config");
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  sw.pass(10);
+  sw.in("blue").ip("link set Ethernet2 up");
+  EXPECT_TRUE(sw.comes([&] { return sw.inKernel("blue", "fe80::7", mac7); }));
+}
+
 TEST_P(Restart, WhatCannotBeMountedIsMountedAgain) {
   auto const other = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");  // another process
   auto const path = "routing/attachedRouteStatus";

@@ -196,8 +196,8 @@ ActiveManagerInputs VrfRoot::activeManagerInputs(AddressFamily af) {
           .reconcileSm = shared.reconcileSm,
           .vrfIdMap = mounts.vrfIdMap(),
           .arpReviewedVrf = shared.arpReviewedStatus->vrfIs(vrfId),
-          .dynamicLinkLocalsPerIntf = shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId),
-          .staticLinkLocalsPerIntf = shared.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId)};
+          .dynamicLinkLocalsPerIntf = v4 ? nullptr : shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId),
+          .staticLinkLocalsPerIntf = v4 ? nullptr : shared.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId)};
 }
 
 // They wait for no trie: who has no route yet waits below them.

@@ -168,6 +168,24 @@ TEST_P(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
   EXPECT_EQ(told, (Lines{"501 0.0.0.0/255", "502 0.0.0.0/255"}));
 }
 
+TEST_P(Restart, AVrfThatIsNoLongerActiveLeavesNobody) {
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+  sw.stop();
+  sw.vrfs()->vrf("blue")->stateIs({});
+  sw.start();
+  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+}
+
+TEST_P(Restart, AVrfThatHasGoneMayKeepItsIdForAMoment) {
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+  sw.stop();
+  sw.vrfDel("blue");  // the mirror withdraws its id a second later
+  sw.start();
+  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+}
+
 TEST_P(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));

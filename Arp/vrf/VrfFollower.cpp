@@ -35,6 +35,7 @@ void VrfFollower::unfollow() {
   unwatch(names_->nameToIdMap());
   unwatch(names_);
   unwatch(namespaces_);
+  unwatch(ids_);
 }
 
 void VrfFollower::follow() {
@@ -42,10 +43,12 @@ void VrfFollower::follow() {
   statuses_ = mounts.allVrfStatusLocal();
   names_ = mounts.vrfNameToIdMapWrapper();
   namespaces_ = mounts.kniNsIdMap();
+  ids_ = mounts.vrfIdMap();
   watch(statuses_, &Ip::AllVrfStatusLocal::vrfChanged, &VrfFollower::handleVrfStatus);
   watch(names_, &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged, &VrfFollower::handleNameToIdMap);
   watch(names_->nameToIdMap(), &Vrf::VrfIdMap::NameToIdMap::vrfNameToIdChanged, &VrfFollower::handleVrfNameMap);
   watch(namespaces_, &KernelNetInfo::NsIdMap::nsMapChanged, &VrfFollower::handleNsIdMap);
+  watch(ids_, &Vrf::VrfIdMap::Status::vrfChanged, &VrfFollower::handleVrfId);
 
   vrfsOfNs_.clear();
   for (auto const& [key, ns] : namespaces_->nsMap()) handleNsIdMap(key);
@@ -123,6 +126,11 @@ void VrfFollower::handleNsIdMap(KernelNetInfo::NsEntryKey const& key) {
     lookAt(at->second);
 }
 
+// The VRF of an id that goes may have gone before anybody here has served it.
+void VrfFollower::handleVrfId(VrfId vrfId) {
+  if (!ids_->vrfHas(vrfId) && !vrfOfId_.contains(vrfId)) beginCleanup(vrfId);
+}
+
 // ---- what follows from it
 
 void VrfFollower::lookAt(VrfName const& vrfName) {
@@ -197,12 +205,14 @@ void VrfFollower::withdrawIfDead(Table::ArpKey const& key) {
       ->dispatchAttachedHost({key.vrfId, v4 ? Ipv4::noRoute() : Ipv6::noRoute(), key.addr, key.intfId});
 }
 
-// That its VRF is not served says nothing: after a start it may come a moment later.
+// That its VRF is not served, or not even known, says nothing: after a start it may come a moment later.
 bool VrfFollower::isDead(VrfId vrfId) {
   if (vrfId == VrfId(0)) return false;
   Vrf::VrfIdMap::VrfEntry entry;
-  auto const found = in.shared.mounts->vrfIdMap()->vrfFind(vrfId, entry);
+  auto const found = ids_->vrfFind(vrfId, entry);
   if (found != Quarm::Found::yes) return found == Quarm::Found::no;
+  auto const status = statuses_->vrf(entry.vrfName);
+  if (status && status->state() != Ip::active) return true;
   auto const vrf = served(entry.vrfName);
   return vrf && vrf->in.vrf.vrfId != vrfId;
 }

@@ -10,8 +10,9 @@
 // (VrfCleanup.h), and only then is it taken away. So whoever comes after it, under its name or with its id, begins when
 // nothing is left.
 //
-// What stands in the table under an id that nobody has any more leaves it whenever this machine starts or is given
-// other inputs: its VRF may have gone while nobody looked.
+// What stands in the table under an id that nobody has any more, or whose VRF is not active, leaves it whenever this
+// machine starts or is given other inputs: its VRF may have gone while nobody looked. So it does when such an id goes
+// later.
 #pragma once
 
 #include <map>
@@ -62,6 +63,7 @@ class VrfFollower : public Kuv::StateMachine {
   void handleVrfStatus(VrfName const& vrfName, Ptr<Ip::VrfStatusLocal> const& old);
   void handleNetworkNamespace(VrfName const& vrfName, NamespaceName const& old);
   void handleNameToIdMap(Ptr<Vrf::VrfIdMap::NameToIdMap> const& old);
+  void handleVrfId(VrfId vrfId);
   void unfollow();
   void process(VrfName const& vrfName);
   bool isIdFree(VrfId vrfId, VrfName const& vrfName);
@@ -73,6 +75,7 @@ class VrfFollower : public Kuv::StateMachine {
   Ptr<Ip::AllVrfStatusLocal const> statuses_;
   Ptr<Vrf::VrfIdMap::NameToIdMapWrapper const> names_;
   Ptr<KernelNetInfo::NsIdMap const> namespaces_;
+  Ptr<Vrf::VrfIdMap::Status const> ids_;
   std::set<std::pair<NamespaceName, VrfName>> vrfsOfNs_;
   std::set<VrfName> waiting_;  // for the id of another one
   std::set<VrfName> failed_;

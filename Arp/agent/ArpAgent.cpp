@@ -290,7 +290,8 @@ void Agent::buildCacheFiles() {
                   .legacyCacheFileName = redundancy.legacyCacheFileName,
                   .loggerInterval = redundancy.loggerInterval,
                   .arpConfig = m.arpConfig(),
-                  .arpHardwareStatus = m.arpHardwareStatus()});
+                  .arpHardwareStatus = m.arpHardwareStatus(),
+                  .reloadFileName = m.zduStatus()->hitlessReload() ? ArpZdu::zduArpFileName() : String()});
 }
 
 CacheInputs Agent::cacheInputs(bool standby) {

@@ -11,10 +11,18 @@ using Arp::File::Mode;
 
 namespace {
 String recoverNameOf(String const& fileName) { return fileName + "_recover"; }
+
+// The file goes when it has been restored; the request stays.
+bool hasSaved(ArpPersistSm::Inputs const& in) {
+  return in.arpFileConfig->fileEntryHas(in.reloadFileName) || ::access(in.reloadFileName.c_str(), F_OK) == 0;
+}
 }  // namespace
 
 ArpPersistSm::ArpPersistSm(Inputs inputs)
-    : in(std::move(inputs)), recoverFileName_(recoverNameOf(in.cacheFileName)), nextWrite_(in.clock) {
+    : in(std::move(inputs)),
+      recoverFileName_(recoverNameOf(in.cacheFileName)),
+      reloadHasSaved_(hasSaved(in)),
+      nextWrite_(in.clock) {
   watch(&nextWrite_, &Kuv::Alarm::due, &ArpPersistSm::handleClock);
   follow();
 }
@@ -52,6 +60,8 @@ void ArpPersistSm::handleArpPersistancy() {
     TRACE(3, "arp persistancy is disabled");
   } else if (in.standbyMode) {
     TRACE(1, "switch is becoming active from standby, no need to restore");
+  } else if (reloadHasSaved_) {
+    TRACE(1, "the hitless reload restores from {}", in.reloadFileName);
   } else if (!hardwareIsKnown()) {
     return;
   } else {
@@ -59,7 +69,8 @@ void ArpPersistSm::handleArpPersistancy() {
   }
   arpRestoreComplete_ = true;
   if (restores) restoreEnd_ = Kuv::System::currentTime() + in.arpFileConfig->fileEntry(recoverFileName_)->timeout() + 5;
-  nextWrite_.timeMinIs(restores && !writes ? Kuv::System::currentTime() + in.loggerInterval : 0);
+  bool const waits = !writes && (restores || reloadHasSaved_);
+  nextWrite_.timeMinIs(waits ? Kuv::System::currentTime() + in.loggerInterval : 0);
   cleanupArpRestore();
 }
 

@@ -8,7 +8,8 @@
 // The decision waits until the sizes of the hardware's tables are known. Its requests stand in the agent's input, which
 // outlives the agent: a machine that finds one there, to restore or to write, knows that the decision has been taken.
 // The request to restore goes once its time is over, so that nothing brings back hours later who has long left.
-// Nothing is restored when persistence is off, or when a standby takes over, whose kernel has the neighbours already.
+// Nothing is restored when persistence is off, when a standby takes over, whose kernel has the neighbours already, or
+// when a hitless reload has saved them later, in a file of its own.
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -29,6 +30,7 @@ class ArpPersistSm : public Kuv::StateMachine {
     Kuv::Seconds loggerInterval;
     Ptr<Arp::Config const> arpConfig;
     Ptr<Arp::Hardware::Status const> arpHardwareStatus;
+    String reloadFileName = {};  // of a hitless reload
     bool operator==(Inputs const&) const = default;
   } in;
   explicit ArpPersistSm(Inputs inputs);
@@ -51,6 +53,7 @@ class ArpPersistSm : public Kuv::StateMachine {
   void cleanupArpRestore();
 
   String recoverFileName_;
+  bool const reloadHasSaved_;
   bool arpRestoreComplete_ = false;  // the decision has been taken
   Kuv::Seconds restoreEnd_ = Kuv::never;
   Kuv::Alarm nextWrite_;

@@ -26,7 +26,7 @@ struct Boot {
   ~Boot() { Kuv::activityManager().clock()->nowIs(0); }
   void start() {
     machine = Pelmo::make<ArpPersistSm>({requests, Kuv::activityManager().clock(), standby, directory + "cache",
-                                         directory + "legacy", 300, config, hardware});
+                                         directory + "legacy", 300, config, hardware, directory + "reload"});
     Kuv::activityManager().pass(0.1);
   }
   void flagsAre(String const& flags) {  // "4": IPv4, "6": IPv6, "a" and "n": the older ones
@@ -85,6 +85,7 @@ TEST(ArpPersistSm, DecidesOnceABootWhatIsRestored) {
             "cache_recover=cache legacy=legacy "},
            {"a", "legacy", false, "legacy_recover fileRestoreArp inf without MACs #1; ", "legacy_recover=legacy "},
            {"46", "cache", true, writes, "cache=cache "},
+           {"46", "cache reload", false, "", "cache=cache reload=reload "},
        }) {
     SCOPED_TRACE(flags + ": " + before + (standby ? ", standby" : ""));
     Boot boot;

@@ -47,16 +47,23 @@ ArpFileRestoreSm::ArpFileRestoreSm(Inputs inputs) : in(std::move(inputs)), next_
 }
 ArpFileRestoreSm::~ArpFileRestoreSm() = default;
 
+void ArpFileRestoreSm::handleDestruction() {
+  if (restore_ && !in.standbyMode) refresh();
+}
+
 void ArpFileRestoreSm::restoreArpEntries() {
   auto const fileName = in.arpFileConfig->name();
   auto const opCount = in.arpFileConfig->opCount();
   TRACE(2, "{} with mode {}, opCount: {}", fileName, in.arpFileConfig->fileMode(), opCount);
   restore_ = nullptr;
   next_.timeMinIs(Kuv::never);
-  if (opCount == in.arpFileStatus->opCount(fileName)) return TRACE(2, "opCount hasn't changed, nothing to do");
+  bool const restored = opCount == in.arpFileStatus->opCount(fileName);
+  if (restored) TRACE(2, "opCount hasn't changed, nothing to do");
+  if (restored && opCount == 0) return;
+  restore_ = std::make_unique<Restore>(Kuv::System::currentTime() + in.arpFileConfig->timeout() + 5);
+  if (restored) return next_.timeMinIs(restore_->end);
   in.arpFileStatus->errCodeDel(fileName);
   in.arpCommonData->numArpsPendingRestoreIs(fileName, 0);
-  restore_ = std::make_unique<Restore>(Kuv::System::currentTime() + in.arpFileConfig->timeout() + 5);
   try {
     restore_->file = std::make_unique<CacheFile>(fileName);
   } catch (Kuv::Errno const& failure) {
@@ -215,11 +222,14 @@ void ArpFileRestoreSm::handleEnd() {
     in.arpFileStatus->errCodeIs(fileName, ErrorCode::outOfTime);
   }
   in.arpCommonData->numArpsPendingRestoreIs(fileName, 0);
-  if (in.arpFileConfig->fileMode() != Mode::fileRestoreZdu) {
-    TRACE(2, "Triggering ArpMonitor to refresh arp entries");
-    in.arpCommonData->triggerArpRefreshInc();
-  }
+  refresh();
   in.arpFileStatus->opCountIs(fileName, opCount);
+}
+
+void ArpFileRestoreSm::refresh() {
+  if (in.arpFileConfig->fileMode() == Mode::fileRestoreZdu) return;
+  TRACE(2, "Triggering ArpMonitor to refresh arp entries");
+  in.arpCommonData->triggerArpRefreshInc();
 }
 
 }  // namespace ArpRestore

@@ -11,6 +11,9 @@
 //               were put back are refreshed, since nobody has heard of them since they were saved. After a hitless
 //               reload that is done when the whole reload is over
 //
+// The refresh comes also when the run is ended before. A machine that finds the counts equal has nothing to restore,
+// but waits and refreshes: the agent before it may not have come to that.
+//
 // The kernel tells of what was added, and the managers take it into the table like any other neighbour. Those that the
 // table, the configuration or the kernel has already are left alone, since the file is older. On a standby it is newer,
 // and all are set.
@@ -38,6 +41,7 @@ class ArpFileRestoreSm : public Kuv::StateMachine {
   struct Restore;  // a run
   struct Target;   // an interface, as it is now
 
+  void handleDestruction() override;
   void restoreArpEntries();
   void handleRun();
   bool parseInputFile();
@@ -49,6 +53,7 @@ class ArpFileRestoreSm : public Kuv::StateMachine {
   Pelmo::Descriptor netlinkSocket(VrfName const& vrfName) const;
   void verifyQuarmArpStatus();
   void handleEnd();
+  void refresh();
 
   std::unique_ptr<Restore> restore_;
   Kovkit::Run next_;

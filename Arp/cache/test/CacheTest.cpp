@@ -150,6 +150,27 @@ TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
   EXPECT_TRUE(sw.shows(now));
 }
 
+TEST_F(Cache, WhoIsBackIsRefreshedWhoeverEndsTheRun) {
+  std::ofstream(directory + "client") << "Ethernet1 10.0.1.2 " << mac2 << "\n";
+  auto const request = client("client")->fileEntryIs(directory + "client", Mode::fileRestore, 60);
+  request->opCountInc();
+  start();
+  ASSERT_TRUE(isDone(request));
+  auto const refreshes = [&] { return sw.agent->arpCommonData()->triggerArpRefresh(); };
+  EXPECT_EQ(refreshes(), 0u);
+  sw.stop();
+  start();
+  sw.pass(60);
+  EXPECT_EQ(refreshes(), 0u);
+  sw.pass(10);
+  EXPECT_EQ(refreshes(), 1u);
+  request->opCountInc();
+  ASSERT_TRUE(isDone(request));
+  client("client")->fileEntryDel(request->name());
+  sw.pass(1);
+  EXPECT_EQ(refreshes(), 2u);
+}
+
 TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {
   start();
   ASSERT_TRUE(sw.shows({all[4]}));

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "Arp/Neigh.h"
+#include "Arp/announce/Families.h"
 #include "Arp/cache/ArpFileRestoreIntfSm.h"
 #include "Kovnet/NetNs.h"
 
@@ -126,6 +127,10 @@ bool ArpFileRestoreSm::isDone(Target const& target, IpGenAddr const& addr, EthAd
     TRACE(2, "Skipping ip {} as ethAddr is our interface routed addr {}", addr, mac);
     return true;
   }
+  if (isOwn(target.intfId, addr)) {
+    TRACE(2, "Skipping ip {} as it is our own on {}", addr, target.intfId);
+    return true;
+  }
   if (!in.standbyMode && isArpEntryInQuarm(target, addr)) {
     TRACE(2, "Skipping ip {} as the entry already exists in quarm", addr);
     return true;
@@ -143,6 +148,12 @@ bool ArpFileRestoreSm::isDone(Target const& target, IpGenAddr const& addr, EthAd
                                  : Arp::ip6NeighAdd(target.socket.get(), target.ifIndex, addr.v6Addr(), mac, state);
   if (result < 0) TRACE(1, "Failed to restore arp for ip: {}, eth: {}, error: {}", addr, mac, strerror(-result));
   return result >= 0;
+}
+
+bool ArpFileRestoreSm::isOwn(IntfId intfId, IpGenAddr const& addr) const {
+  auto const v4 = in.ipStatus->ipIntfStatus(intfId);
+  auto const v6 = in.ip6Status->intf(intfId);
+  return addr.isV4() ? v4 && Arp::GratuitousArp::has(*v4, addr) : v6 && Arp::GratuitousNd::has(*v6, addr);
 }
 
 bool ArpFileRestoreSm::isArpEntryInQuarm(Target const& target, IpGenAddr const& addr) const {

@@ -16,7 +16,7 @@
 //
 // The kernel tells of what was added, and the managers take it into the table like any other neighbour. Those that the
 // table, the configuration or the kernel has already are left alone, since the file is older. On a standby it is newer,
-// and all are set.
+// and all are set. An address that is the switch's own by now is nobody's.
 #pragma once
 
 #include "Arp/cache/CacheFile.h"
@@ -47,6 +47,7 @@ class ArpFileRestoreSm : public Kuv::StateMachine {
   bool parseInputFile();
   bool restorePass();
   bool isDone(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;
+  bool isOwn(IntfId intfId, IpGenAddr const& addr) const;
   bool isArpEntryInQuarm(Target const& target, IpGenAddr const& addr) const;
   bool isArpEntryStatic(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;
   void targetIs(Target& target, IntfId intfId);

@@ -171,6 +171,14 @@ TEST_F(Cache, WhoIsBackIsRefreshedWhoeverEndsTheRun) {
   EXPECT_EQ(refreshes(), 2u);
 }
 
+TEST_F(Cache, AnAddressThatTheSwitchHasTakenOverIsNobodysAnyMore) {
+  std::ofstream(cacheFile) << "Ethernet1 10.0.1.1 " << mac7 << "\nEthernet1 10.0.1.2 " << mac2
+                           << "\nEthernet1 2001:db8:1::1 " << mac7 << "\nEthernet1 2001:db8:1::2 " << mac2 << "\n";
+  start();
+  ASSERT_TRUE(sw.shows({all[0], all[1], all[4]}));
+  EXPECT_EQ(sw.left, Lines());
+}
+
 TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {
   start();
   ASSERT_TRUE(sw.shows({all[4]}));

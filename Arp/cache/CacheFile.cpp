@@ -44,6 +44,10 @@ CacheFile::Line CacheFile::read(Neighbor& neighbor) {
     TRACE(0, "{}, line {}: Parsing file is taking more time than expected. Exiting.", path_, line_);
     return Line::end;
   }
+  if (line_ > mostLines) {
+    TRACE(0, "{}, line {}: the file is too long. Exiting.", path_, line_);
+    return Line::end;
+  }
   std::string_view rest(buffer);
   if (rest.ends_with('\n')) rest.remove_suffix(1);
   if (rest.starts_with('#')) return Line::other;
@@ -62,11 +66,12 @@ CacheFile::Line CacheFile::read(Neighbor& neighbor) {
   }
   auto const intfId = IntfId::fromText(intf);
   auto const address = IpGenAddr::fromText(addr);
-  if (!intfId || !address) {
-    TRACE(1, "Skipping {}, {}: no interface or no address", intf, addr);
+  EthAddr const ethAddr(mac);
+  if (!intfId || !address || !address->isUnicast() || address->isLoopback() || ethAddr.isGroup()) {
+    TRACE(1, "Skipping {}, {}, {}: no neighbor", intf, addr, mac);
     return Line::other;
   }
-  neighbor = {*intfId, *address, EthAddr(mac)};
+  neighbor = {*intfId, *address, ethAddr};
   TRACE(2, "Entry: {}, {}, {}", intf, addr, neighbor.mac);
   return Line::neighbor;
 }

@@ -5,9 +5,10 @@
 //   # a comment; the MAC may be missing
 //
 // The file's name comes from other agents, and anything may stand in it. So only a regular file is opened, never
-// through a link, and a line has a fixed size: what is longer goes on as the next line. The reading ends with the file,
-// at a line that cannot be understood, at another version, or after 30 seconds; what was read until then counts, and
-// the operator is told that there was more.
+// through a link, and a line has a fixed size: what is longer goes on as the next line. What no neighbour can have is
+// passed over. The reading ends with the file, at a line that cannot be understood, at another version, after 30
+// seconds, or after as many lines as there can hardly be neighbours; what was read until then counts, and the operator
+// is told that there was more.
 #pragma once
 
 #include <cstdio>
@@ -22,6 +23,7 @@ inline constinit Pelmo::TraceScope const traceScope{"ArpRestore"};
 
 class CacheFile {
  public:
+  static constexpr unsigned mostLines = 500'000;
   explicit CacheFile(Pelmo::String const& path);  // throws Kuv::Errno
   struct Neighbor {
     Kovnet::IntfId intfId;

@@ -34,6 +34,8 @@ String contentOf(
 TEST(CacheFile, TakesWhatIsANeighborAndEndsAtWhatCannotBeUnderstood) {
   String const none = "00:00:00:00:00:00", mac = "02:00:00:00:00:09", last = "\nEthernet9 10.0.9.9";
   String const nine = "Ethernet9 10.0.9.9 " + none + ";", two = "Ethernet1 10.0.1.2 ";
+  String comments;
+  for (unsigned i = 0; i < CacheFile::mostLines; ++i) comments += "#\n";
   struct Case {
     String text, found;
   };
@@ -46,6 +48,9 @@ TEST(CacheFile, TakesWhatIsANeighborAndEndsAtWhatCannotBeUnderstood) {
            {two + "nonsense" + last, two + none + ";" + nine},
            {"Nothing1 10.0.1.2" + last, nine},
            {"Ethernet1 10.0.1.300" + last, nine},
+           {"Ethernet1 224.0.0.5 " + mac + last, nine},
+           {two + "01:00:5e:00:00:09" + last, nine},
+           {comments + two, "line 500001"},
            {two + mac + "\nVersion 1.0" + last, two + mac + ";line 2"},
            {"Version 3.0 " + last, "line 1"},
            {"Version" + last, "line 1"},

@@ -17,6 +17,7 @@ template <class Family> void AttachedRouteSmOf<Family>::handleFib(VrfId vrfId) {
   if (!trie) return;
   watched_[vrfId].routes =
       trie->changedRouteChanged().watch([this, vrfId](P const& prefix) { handleRoute(vrfId, prefix); });
+  for (auto const& prefix : this->leaks()->into(vrfId)) this->reviewVrfPrefix(vrfId, prefix, prefix);
 }
 
 // ---- where neighbours stand

@@ -158,7 +158,10 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   routeDel("blue", "10.0.2.0/24");
   EXPECT_TRUE(show(copies));
 
-  // A VRF that comes back shows who has come meanwhile.
+  // A VRF that comes back shows who has come meanwhile, also while another one has no routes yet.
+  sw.fibReadyIs("late", false);
+  sw.vrfIs("late");
+  sw.fibReadyIs("late", false);
   sw.vrfDel("blue");
   ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
   sw.learn("red", "10.0.2.4", "Ethernet2", mac2);

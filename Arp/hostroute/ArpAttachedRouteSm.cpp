@@ -62,13 +62,7 @@ template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(Ke
 template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfId vrfId, IpGenAddr const& addr) const {
   auto const fib = in.vrfFibs->template of<P>(vrfId);
   if (!fib.trie) return Ipv4::noRoute();
-  P prefix = fib.trie->longestMatch(Family::own(IpGenPrefix(addr)));
-  for (; !prefix.isNullPrefix(); prefix = fib.trie->findParent(prefix)) {
-    typename RoutesOf<P>::Route route;
-    auto const found = fib.routeStatus->routeFind(prefix, route);
-    if (found == Found::unreadable || (found == Found::yes && !route.isInvalid())) break;
-  }
-  return prefix;
+  return validPrefix(fib.trie->longestMatch(Family::own(IpGenPrefix(addr))), *fib.routeStatus, *fib.trie);
 }
 
 // The first via that speaks of the neighbour decides. A FEC that is not there may still come.
@@ -95,7 +89,9 @@ template <class Family> Found AttachedRouteSmOf<Family>::leadsTo(Key const& key,
 }
 
 template <class Family> void AttachedRouteSmOf<Family>::handleRoute(VrfId vrfId, P const& changed) {
-  for (IpGenPrefix const prefix : {changed, in.vrfFibs->template of<P>(vrfId).trie->findParent(changed)}) {
+  auto const fib = in.vrfFibs->template of<P>(vrfId);
+  auto const above = validPrefix(fib.trie->findParent(changed), *fib.routeStatus, *fib.trie);
+  for (IpGenPrefix const prefix : {changed, above}) {
     if (this->leaks()->has(vrfId, prefix)) this->reviewVrfPrefix(vrfId, prefix, changed);
   }
 }

@@ -229,13 +229,8 @@ template <class Family> auto AdjacencyManager<Family>::getRouteAndFecInfo(IpGenP
 }
 
 template <class Family> IpGenPrefix AdjacencyManager<Family>::validRouteAbove(IpGenPrefix const& prefix) const {
-  P above = in.trie->findParent(Family::own(prefix));
-  for (; !above.isNullPrefix(); above = in.trie->findParent(above)) {
-    typename RoutesOf<P>::Route route;
-    auto const found = in.routeStatus->routeFind(above, route);
-    if (found == Found::unreadable || (found == Found::yes && !route.isInvalid())) return above;
-  }
-  return {};
+  IpGenPrefix const above = validPrefix(in.trie->findParent(Family::own(prefix)), *in.routeStatus, *in.trie);
+  return above.isNullPrefix() ? IpGenPrefix() : above;
 }
 
 template <class Family>

@@ -362,6 +362,20 @@ TEST_P(HostRouteByFib, IsCopiedWhereTheVrfsOwnRouteNeedsTheNeighbor) {
   }
 }
 
+TEST_P(HostRouteByFib, IsNoHostRouteWhereTheVrfHasAMoreSpecificRoute) {
+  for (VrfName const vrf : {"blue", "red"}) sw.vrfIs(vrf);
+  sw.port("red", "Ethernet2", "10.0.2.1/24");
+  leak("red", "10.0.2.0/24", "blue");
+  routeIs("blue", "10.0.2.0/24", {e2});
+  fib("blue")->routeIs({Prefix("10.0.2.0/26"), {}, Quarm::Fib::RouteType::unusable, 200});
+  sw.start();
+  sw.learn("red", "10.0.2.3", "Ethernet2", mac2);
+  String const own = "red 10.0.2.3 Ethernet2 from red host";
+  ASSERT_TRUE(routes.show({"blue 10.0.2.3 Ethernet2 from red host", own}));
+  routeIs("blue", "10.0.2.0/28", {e2});
+  EXPECT_TRUE(routes.show({"blue 10.0.2.3 Ethernet2 from red no host", own}));
+}
+
 TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
   using Count = Routing::RouteSummary::PriorityCount;
   sw.vrfIs("blue");

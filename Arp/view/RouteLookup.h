@@ -23,6 +23,17 @@ namespace Arp {
 
 using ForwardingStatus = Quarm::FibGen::ForwardingStatus;
 
+// The prefix, or the next less specific one, whose route is valid or cannot be read; the null prefix: there is none.
+template <class Prefix> Prefix validPrefix(Prefix prefix, typename RoutesOf<Prefix>::Status const& routes,
+                                           Routing::PrefixTrie<Prefix> const& trie) {
+  for (; !prefix.isNullPrefix(); prefix = trie.findParent(prefix)) {
+    typename RoutesOf<Prefix>::Route route;
+    auto const found = routes.routeFind(prefix, route);
+    if (found == Quarm::Found::unreadable || (found == Quarm::Found::yes && !route.isInvalid())) break;
+  }
+  return prefix;
+}
+
 // The steps. getRoute gives the route of the next less specific prefix, or the null route.
 template <class Prefix> typename RoutesOf<Prefix>::Route getRoute(Prefix const& prefix,
                                                                   typename RoutesOf<Prefix>::Status const& routes,

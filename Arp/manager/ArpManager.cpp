@@ -96,7 +96,12 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
     case Verdict::waits: break;
   }
   pendingCodef()->addPendingNeighbor(addr, intfId);
-  file(addr, at.place, publishedIntfs(addr));
+  auto const published = publishedIntfs(addr);
+  if (at.state == State::none && !published.empty()) {  // there, too, it has no route any more
+    settleAddress(addr);
+  } else {
+    file(addr, at.place, published);
+  }
   return false;
 }
 

@@ -11,6 +11,7 @@
 
 #include "Arp/manager/ArpManager.h"
 #include "Arp/manager/test/Bed.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -550,6 +551,26 @@ TEST(FibRoute, WhileWhereItLeadsIsUnknownNobodyLeaves) {
     if (event.empty()) fecs->fecDirectIs({fecId, {{{}, e1}}});
   }
   for (auto const& event : bed->takeEvents()) EXPECT_EQ(event[0], '+') << event;
+}
+
+TEST(FibRoute, WhoLosesItLeavesAlsoWhenItAppearsElsewhere) {
+  Kovkit::SlicesOfOne const slices;
+  auto const bed = Pelmo::make<FibBed>();
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  bed->cable("Ethernet2", "10.1.1.1/24");
+  bed->fecs->fecDirectIs({1, {{{}, e1}}});
+  bed->fibRoutes->routeIs({Prefix("10.9.0.0/16"), 1, RouteType::forward, 1});
+  bed->begin();
+  auto const learn = [&](int host, String const& device) {
+    bed->blue.ip(Kuv::format("neigh replace 10.9.0.{} dev {} nud reachable lladdr 02:00:00:00:00:02", host, device));
+  };
+  for (int host = 2; host < 40; ++host) learn(host, "Ethernet1");
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 38; }));
+  pass(1);
+  bed->fibRoutes->routeDel(Prefix("10.9.0.0/16"));
+  learn(39, "Ethernet2");  // it is heard of before all of them have had their turn
+  pass(100);
+  EXPECT_EQ(bed->published(), Bed::Lines());
 }
 
 TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {

@@ -165,7 +165,8 @@ void Agent::initAttachedRouteSm() {
                     .scheduler = taskScheduler(),
                     .vrfIdMap = m.vrfIdMap(),
                     .allVrfRouteSummary = m.allVrfRouteSummary(),
-                    .vrfPrioritizationConfigAll = m.vrfPrioritizationConfigAll()});
+                    .vrfPrioritizationConfigAll = m.vrfPrioritizationConfigAll(),
+                    .shmemEm = getShmemEntityManager()});
   reconcileSmIs(
       {agentRunMode(),
        {arpAttachedRouteSmIs({v4, neighborsPerPrefix(), vrfFibs(), m.host4InjectConfig()})->reconcileTask(),
@@ -198,7 +199,8 @@ void Agent::buildActive() {
   ip6IntfStatusSmIs({m.ip6Status(), m.routerAdvtStatus()});
   tableWalkIs({m.arpQuarm(), Kuv::activityManager().clock()});
 
-  cacheCapacitySmIs({m.arpConfig(), m.arpQuarm(), m.l3IntfStatusDir(), m.cacheCapacityStatus()});
+  cacheCapacitySmIs(
+      {m.arpConfig(), m.arpQuarm(), m.l3IntfStatusDir(), m.cacheCapacityStatus(), getShmemEntityManager()});
 
   auto const all = shared();
   inputRoot()->makeVrf("default", NamespaceName::defaultNamespace());

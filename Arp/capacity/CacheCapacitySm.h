@@ -10,6 +10,7 @@
 #pragma once
 
 #include "Arp/capacity/ConfigSm.h"
+#include "Quarm/SharedMem.h"
 
 namespace Arp::CacheCapacity {
 
@@ -20,9 +21,11 @@ class CacheCapacitySm : public Kuv::StateMachine {
     Ptr<Table::Status const> arpQuarm;
     Ptr<L3::Intf::StatusDir const> l3IntfStatusDir;
     Ptr<StatusDir> statusDir;
+    Ptr<KuvSharedMem::EntityManager const> shmemEm = {};  // says when refused rows are taken again
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit CacheCapacitySm(Inputs inputs) : in(std::move(inputs)) {
+    watch(in.shmemEm, &KuvSharedMem::EntityManager::writeAgain, [this] { in.statusDir->writeAgain(); });
     allIs();
     configSmIs({in.arpConfig, in.arpQuarm, in.l3IntfStatusDir, Pelmo::make<HelperFactory>(), all(), in.statusDir});
   }

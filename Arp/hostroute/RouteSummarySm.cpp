@@ -19,6 +19,9 @@ RouteSummarySm::RouteSummarySm(Inputs inputs) : in(std::move(inputs)) {
         });
   vrfRoutePrioStatusSmIs({in.vrfPrioritizationConfigAll, in.vrfIdMap, priorities});
   watch(in.vrfIdMap, &Vrf::VrfIdMap::Status::vrfChanged, &RouteSummarySm::handleVrfChange);
+  watch(in.shmemEm, &KuvSharedMem::EntityManager::writeAgain, [this] {
+    for (auto const& [vrfId, counts] : counts_) handleVrfChange(vrfId);
+  });
   for (auto const& [vrfId, vrf] : in.vrfIdMap->vrf()) handleVrfChange(vrfId);
   for (auto const& [vrfId, summary] : in.allVrfRouteSummary->vrfRouteSummary()) handleVrfChange(vrfId);
 }

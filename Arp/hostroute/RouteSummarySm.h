@@ -8,6 +8,7 @@
 
 #include "Kovkit/Passes.h"
 #include "Model/Routing.h"
+#include "Quarm/SharedMem.h"
 
 namespace Arp {
 
@@ -24,6 +25,7 @@ class RouteSummarySm : public Kuv::StateMachine {
     Ptr<Vrf::VrfIdMap::Status const> vrfIdMap;
     Ptr<Routing::RouteSummary::AllVrfRouteSummary> allVrfRouteSummary;
     Ptr<Routing::VrfPrioritizationConfigAll const> vrfPrioritizationConfigAll;
+    Ptr<KuvSharedMem::EntityManager const> shmemEm;  // says when refused rows are taken again
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit RouteSummarySm(Inputs inputs);

@@ -39,6 +39,9 @@ class StatusDir::Image {
     for (auto const& [key, row] : entries_.walk()) statusOf(key.intfId)->cacheEntryIs(key.addr);
     for (auto const& [id, status] : found) intfs_.put(id, status);
   }
+  void writeAgain() {
+    for (auto const& [id, status] : intfs_.walk()) handleIntf(id, nullptr);
+  }
 
  private:
   void handleIntf(IntfId id, Ptr<Status> const& old) {
@@ -86,6 +89,11 @@ StatusDir::~StatusDir() = default;
 void StatusDir::handleMounted() {
   arp_->restore();
   nbr_->restore();
+}
+
+void StatusDir::writeAgain() {
+  arp_->writeAgain();
+  nbr_->writeAgain();
 }
 
 }  // namespace CacheCapacity

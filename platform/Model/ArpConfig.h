@@ -261,6 +261,7 @@ struct StatusDir : Quarm::Table {
   QUARM_ROWS(CacheEntry, arpCacheEntry)
   QUARM_ROWS(CacheEntry, nbrCacheEntry)
   void handleMounted() override;  // makes the children from the rows
+  void writeAgain();              // the rows that the table has refused, or lost
 
  private:
   class Image;  // keeps the rows of a family equal to its children

@@ -1,4 +1,6 @@
 // The whole agent on a switch: hosts beyond an interface's capacity.
+#include <filesystem>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {
@@ -55,6 +57,22 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   sw.pass(30);
   EXPECT_EQ(log.size(), 2u);
   EXPECT_EQ(sw.left, Lines()) << "the next hop is still one";
+}
+
+TEST_F(LimitedPort, WhoFoundNoMemoryIsWrittenOnceThereIsSome) {
+  auto const config = sw.at<Config>("arp/config")->arpIntfConfig("Ethernet1");
+  config->arpCacheCapacityIs({});
+  sw.start();
+  for (int host = 2; host <= 4; ++host) learn("red", host);
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  Net::run("mount -o remount,size=100M /run");
+  Net::run("sh -c 'head -c 200M /dev/zero > /run/ballast; true'");
+  config->arpCacheCapacityIs(ArpCacheCapacity{3});
+  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  auto const rows = [&] { return sw.agent->mounts()->cacheCapacityStatus()->arpCacheEntry().size(); };
+  EXPECT_EQ(rows(), 0u);
+  std::filesystem::remove("/run/ballast");
+  EXPECT_TRUE(sw.comes([&] { return rows() == 3; }));
 }
 
 TEST_F(LimitedPort, TheLimitMovesWithThePort) {

@@ -13,9 +13,11 @@ namespace ArpKernel {
 namespace {
 constinit Pelmo::TraceScope const traceScope{"ArpKernel", ""};
 
+int level() { return errno == ENOENT ? 1 : 0; }  // devices go and are renamed at any moment
+
 Kovnet::Descriptor openAt(String const& path, int flags) {
   Kovnet::Descriptor file(open(path.c_str(), flags | O_CLOEXEC));
-  if (!file) TRACE(0, "error in open for path {} {}: {}", path, errno, std::strerror(errno));
+  if (!file) TRACE(level(), "error in open for path {} {}: {}", path, errno, std::strerror(errno));
   return file;
 }
 }  // namespace
@@ -42,7 +44,7 @@ bool writeProc(String const& path, String const& value) {
   errno = 0;
   auto const length = static_cast<ssize_t>(std::strlen(value.c_str()));
   if (length > 0 && write(file.get(), value.c_str(), length) == length) return true;
-  TRACE(0, "error in write to path {} {}: {}", path, errno, std::strerror(errno));
+  TRACE(level(), "error in write to path {} {}: {}", path, errno, std::strerror(errno));
   return false;
 }
 

@@ -184,7 +184,9 @@ TEST_F(KernelIntf, ADeviceIsWrittenOncePerTurnAndNotOnceItHasGone) {
   EXPECT_EQ(timers("default").substr(0, 10), "2147483000");
 
   devices->intfStatusAndDeviceNameIs(IntfId(1), {Pelmo::make<Interface::IntfStatus>(), "absent", 2});
+  Pelmo::TraceCapture const traces;
   Kuv::activityManager().turn(0);
+  for (auto const& trace : traces.records) EXPECT_NE(trace.level, 0) << trace.text;
   EXPECT_EQ(active->gcStaleTimeErrors(), 1U);
   devices->intfStatusAndDeviceNameIs(IntfId(1), {Pelmo::make<Interface::IntfStatus>(), "et1", 2});
   common->kernelVrfIntfStatusDirDel("default");

@@ -34,7 +34,7 @@ void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
 
 void neighbor(String const& where, IpGenAddr const& addr, EthAddr mac, Lines& lines) {
   if (!addr.isUnicast() || addr.isLoopback()) lines.push_back(format("{}: {} is no neighbour's address", where, addr));
-  if (mac.isZero() || mac.isGroup()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
+  if (mac.isZero()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
 }
 
 void neighbors(Arp::Lib::NeighborResolution::Config::SourceRoot const& configured, Lines& lines) {

@@ -39,11 +39,15 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
   kernelAddRetrySmIs({active.scheduler, getMgrWrapper(), active.arpManagerConfig});
   pendingCodefIs({common.clock, getMgrWrapper()});
   watch(settleTaskIs({active.scheduler, 3, "settleTask"}), &Kovkit::Task::taskRun, &ArpActiveManager::handleSettleTask);
+  auto const config = active.inputPerAfVrf->config();
   for (auto const& [intfId, intfStatus] : ipv4() ? status->ipv4() : status->ipv6()) {
     if (intfStatus->entry().empty()) status->afIntfDel(af, intfId);
     followInputStatus(intfId);
-    for (auto const& [addr, entry] : intfStatus->entry())
+    for (auto const& [addr, entry] : intfStatus->entry()) {
       permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
+      if (entry.type == ArpType::dynamic() && !(config && config->afEntryHas({addr, intfId})))
+        deleteInputStatusEntry(addr, intfId);  // nobody names it any more
+    }
   }
   watch(active.fibReadyVrf, &FibReadyVrf::readyChanged, &ArpActiveManager::handleFibReadyVrf);
   watch(active.inputPerAfVrf, &Input::InputPerAfVrf::configChanged, &ArpActiveManager::handleInputConfig);

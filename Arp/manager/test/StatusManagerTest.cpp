@@ -400,6 +400,7 @@ TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
   bed->configure("10.1.0.7", e1, mac7);
   bed->configure("10.1.0.8", e1, mac8);
   bed->configure("fe80::8", e1, mac8);
+  bed->configure("10.1.0.5", e1, mac6, 150, ArpType::dynamic());
   ASSERT_TRUE(comes([&] { return bed->published().size() == 7; }));
 
   bed->none();
@@ -407,6 +408,7 @@ TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
   blue.ip("neigh del 10.1.0.2 dev Ethernet1");
   learn("10.1.0.9", "Ethernet1", mac6);
   bed->unconfigure("10.1.0.7", e1);
+  bed->unconfigure("10.1.0.5", e1);
   bed->routeDel("10.1.0.0/24");
   bed->routeIs("10.1.0.0/16", {e1});
   ASSERT_TRUE(comes([&] {

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <link.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -143,6 +144,9 @@ struct Message {
 class Reader {
  public:
   Reader(String const& path, std::vector<Message>& to) : path_(path), to_(to) {
+    struct stat status {};
+    bool const there = fstat(file_.get(), &status) == 0;
+    if (there && status.st_uid != 0 && status.st_uid != geteuid()) refuse("another user has made it");
     Header header;
     get(&header, 1, 0);
     if (header.kind != Header::ringFile || header.modules > 4096) refuse("this is no ring file");

@@ -38,12 +38,11 @@ void ArpManagerBase::handleFec(FecId const& fecId) {
 // In the order of their addresses. Those below a more specific route are passed over.
 void ArpManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
-  auto const above = validRouteAbove(prefix);
   int some = 1000;
   for (auto const& [addr, there] : place().from(first)) {
     if (!prefix.contains(addr)) return;
     if (some-- == 0) return void(unsettledBelowIs({prefix, addr}));
-    if (there.prefix == prefix || there.prefix == above) settleLater(addr);
+    if (there.prefix.len() <= prefix.len()) settleLater(addr);
   }
 }
 

@@ -204,9 +204,12 @@ template <class Family> Adjacency AdjacencyManager<Family>::byRoutes(IpGenAddr c
     typename RoutesOf<P>::Route route;
     auto const found = in.routeStatus->routeFind(prefix, route);
     if (found == Found::no || (found == Found::yes && route.isInvalid())) continue;
-    at.place.prefix = prefix;
     at.state = State::waiting;
-    if (found == Found::unreadable) return at;
+    if (found == Found::unreadable) {  // there may be none
+      at.place = place(addr);
+      return at;
+    }
+    at.place.prefix = prefix;
     if (isReceive(route.routeType)) {
       TRACE(3, "prefix {} is a receive route, cannot use it to resolve neighbor", prefix);
       at.state = State::refused;
@@ -231,11 +234,6 @@ template <class Family> auto AdjacencyManager<Family>::getRouteAndFecInfo(IpGenP
     -> RouteInfoOf<P> {
   return lookUpRouteAndFec<P>(prefix, *in.routeStatus, *fib.forwardingStatus, *in.trie,
                               dynamicTunnelIntfPresent<RouteInfoOf<P>>);
-}
-
-template <class Family> IpGenPrefix AdjacencyManager<Family>::validRouteAbove(IpGenPrefix const& prefix) const {
-  IpGenPrefix const above = validPrefix(in.trie->findParent(Family::own(prefix)), *in.routeStatus, *in.trie);
-  return above.isNullPrefix() ? IpGenPrefix() : above;
 }
 
 template <class Family>

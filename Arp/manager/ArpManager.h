@@ -118,7 +118,6 @@ class ArpManagerBase : public ArpActiveManager {
   void handleDestruction() override;
   void handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, bool isVirtual);
   void followClientNexthops();
-  virtual IpGenPrefix validRouteAbove(IpGenPrefix const& prefix) const = 0;  // default: none
   // Whether the route needs a learned neighbour.
   virtual bool isArpEntryRequired(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const = 0;
   // The FIB names it as a next hop on an interface without address of its own, but the route has no such via.
@@ -178,7 +177,6 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
 
  private:
   bool ipIntfHas(IntfId intfId) const override { return Family::intfs(*in.ipStatus).has(intfId); }
-  IpGenPrefix validRouteAbove(IpGenPrefix const& prefix) const override;
   bool isArpEntryRequired(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const override;
   bool isArpForUnnumberedNexthopButMissingVia(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const override;
   Adjacency byRoutes(IpGenAddr const& addr) const;

@@ -31,7 +31,7 @@ void ConnectedRouteLeakSourceVrfSm::handleRoute(DestVrfPrefix const& key) {
 template <class P> P PrefixTrie<P>::upTo(int len, P const& prefix) const {
   if (prefix.isNullPrefix()) return null();
   for (auto at = lengths_.lower_bound(len); at != lengths_.end(); ++at) {
-    if (P const cut(prefix.addr(), at->first); routes_.contains(cut)) return cut;
+    if (P const cut(prefix.addr(), at->first); table_ ? table_(cut) : routes_.contains(cut)) return cut;
   }
   return null();
 }
@@ -60,6 +60,20 @@ template <class P> void PrefixTrie<P>::routeDelAll() {
 template <class P> void PrefixTrie<P>::permanentIs(P const& prefix) {
   permanent_ = prefix;
   if (routes_.insert(prefix).second) ++lengths_[prefix.len()];
+}
+
+template <class P> void PrefixTrie<P>::tableIs(Has table) {
+  table_ = std::move(table);
+  for (unsigned len = 0; len <= P().addr().width(); ++len) lengths_[len];
+}
+
+template <class P> void PrefixTrie<P>::tableChanged(P const& route) {
+  lengthIs(route.len());
+  tell(route);
+}
+
+template <class P> void PrefixTrie<P>::lengthsAreKnown() {
+  std::erase_if(lengths_, [](auto const& length) { return length.second == 0; });
 }
 
 template <class P> void PrefixTrie<P>::tell(P const& prefix) {
@@ -115,10 +129,22 @@ template <class Status, class Trie> Builder<Status, Trie>::Builder(Inputs inputs
   }
   outputStateIs()->readyIs(true);
 }
-template class Builder<Quarm::Fib::RouteStatus, Trie>;
-template class Builder<Quarm::Fib6::RouteStatus, PrefixTrie<Ip6Prefix>>;
 template class Builder<Quarm::Fib::ConnectedAndUnderRouteStatus, TrieGen>;
 template class Builder<Quarm::Fib6::ConnectedAndUnderRouteStatus, TrieGen>;
+
+template <class Status, class Trie> FibBuilder<Status, Trie>::FibBuilder(Inputs inputs)
+    : in(std::move(inputs)), run_(Kuv::activityManager().clock()) {
+  in.trie->tableIs([status = in.status](auto const& prefix) {
+    decltype(status->route({})) row;
+    return status->routeFind(prefix, row) != Found::no;
+  });
+  watch(in.status, &Status::routeChanged, [this](auto const& prefix) { in.trie->tableChanged(prefix); });
+  watch(&run_, &Kovkit::Run::due, [this] { passes_.slice(run_) ? in.trie->lengthsAreKnown() : run_.timeMinIs(0); });
+  passes_.add(in.status->route(), [this](auto const& route) { in.trie->lengthIs(route.first.len()); });
+  run_.timeMinIs(0);
+}
+template class FibBuilder<Quarm::Fib::RouteStatus, Trie>;
+template class FibBuilder<Quarm::Fib6::RouteStatus, PrefixTrie<Ip6Prefix>>;
 
 namespace General {
 

@@ -1,21 +1,26 @@
 // Host routes and connected routes: tables, tries over them, and what follows from them.
 //
-// A trie answers which route covers a prefix. It is a set of prefixes and the number of routes of each length: a
-// look-up cuts the prefix to each length in use, the longest first, which are few in practice. Every added, changed and
-// removed route is announced as changedRoute: first the trie changes, then its watchers are told, then the next route
-// follows. Where nothing covers the prefix the answer is the family's null prefix, which readers ignore.
+// A trie answers which route covers a prefix. A look-up cuts the prefix to each length in use, the longest first, which
+// are few in practice, and looks whether there is such a route. Every added, changed and removed route is announced as
+// changedRoute. Where nothing covers the prefix the answer is the family's null prefix, which readers ignore.
+//
+// Connected routes are few, and are copied into their trie: first it changes, then its watchers are told, then the next
+// route follows. The FIB may have a million. Their trie asks the table itself, so it is complete at once, is never out
+// of step and takes no memory. It may know a route before its watchers are told. A prefix of which the table cannot
+// tell, since it is damaged, counts as a route.
 //
 // In a TrieGen the default prefix is always a node, route or not. So an uncovered address matches 0.0.0.0/0 or ::/0,
 // and neighbours without a route are filed there until one comes.
 //
-// Builders mirror every row of their table into a trie, whatever its type, and are ready from their constructor on,
-// over an empty or a missing table too.
+// Builders give a trie every row of their table, whatever its type, and are ready from their constructor on, over an
+// empty or a missing table too.
 #pragma once
 
 #include <map>
 #include <set>
 #include <source_location>
 
+#include "Kovkit/Passes.h"
 #include "Kuv/Loop.h"
 #include "Kuv/StateMachine.h"
 #include "Model/Fib.h"
@@ -105,12 +110,20 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
   void routeDelAll();
   void permanentIs(P const& prefix);  // a node that needs no route
 
+  // For routes that stand in a table. All lengths count as in use until it is known which are.
+  using Has = std::function<bool(P const&)>;
+  void tableIs(Has table);
+  void tableChanged(P const& route);
+  void lengthIs(int len) { ++lengths_[len]; }
+  void lengthsAreKnown();
+
  private:
   P upTo(int len, P const& prefix) const;
   void tell(P const& prefix);
   static P null() { return P({}, P::noRoute); }
 
-  std::set<P> routes_;
+  Has table_;
+  std::set<P> routes_;                                  // unless there is a table
   std::map<int, std::size_t, std::greater<>> lengths_;  // how many routes of each length
   P permanent_ = null(), changedRoute_ = null();
   Kuv::Signal<P const&> const changed_;
@@ -169,11 +182,26 @@ template <class Status, class Trie> class Builder : public Kuv::StateMachine {
   KUV_CHILD(BuilderState, outputState)  // -> TrieContext
 };
 
-using TrieBuilder = Builder<Quarm::Fib::RouteStatus, Trie>;
+// Looks through the FIB's routes in slices, for their lengths.
+template <class Status, class Trie> class FibBuilder : public Kuv::StateMachine {
+ public:
+  struct Inputs {
+    Ptr<Status const> status;
+    Ptr<Trie> trie;
+    bool operator==(Inputs const&) const = default;
+  } in;
+  explicit FibBuilder(Inputs inputs);
+
+ private:
+  Kovkit::Run run_;
+  Kovkit::Passes passes_;
+};
+
+using TrieBuilder = FibBuilder<Quarm::Fib::RouteStatus, Trie>;
 using ConnectedAndUnderRouteTrieBuilder = Builder<Quarm::Fib::ConnectedAndUnderRouteStatus, TrieGen>;
 using ConnectedAndUnderRouteTrieBuilder6 = Builder<Quarm::Fib6::ConnectedAndUnderRouteStatus, TrieGen>;
-extern template class Builder<Quarm::Fib::RouteStatus, Trie>;
-extern template class Builder<Quarm::Fib6::RouteStatus, PrefixTrie<Ip6Prefix>>;
+extern template class FibBuilder<Quarm::Fib::RouteStatus, Trie>;
+extern template class FibBuilder<Quarm::Fib6::RouteStatus, PrefixTrie<Ip6Prefix>>;
 extern template class Builder<Quarm::Fib::ConnectedAndUnderRouteStatus, TrieGen>;
 extern template class Builder<Quarm::Fib6::ConnectedAndUnderRouteStatus, TrieGen>;
 
@@ -331,6 +359,6 @@ struct AllVrfRouteSummary : Quarm::Table {
 namespace Routing6 {
 // Written by TrieBuilder
 using Trie = Routing::PrefixTrie<Kovnet::Ip6Prefix>;
-using TrieBuilder = Routing::Builder<Quarm::Fib6::RouteStatus, Trie>;
+using TrieBuilder = Routing::FibBuilder<Quarm::Fib6::RouteStatus, Trie>;
 
 }  // namespace Routing6

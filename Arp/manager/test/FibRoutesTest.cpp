@@ -4,7 +4,8 @@
 // the manager is replaced in between, sometimes before the VRF has its routes. Whenever all that has come to rest and
 // every route has its FEC, kernel, neighbour table and monitored next hops are what the rule says. No learned neighbour
 // is missing that the rule allowed all the time, and nobody has left the table even for a moment whom it did not
-// refuse. Half of the runs cut all long work into slices of one item.
+// refuse. Half of the runs cut all long work into slices of one item. In some another process writes the FIB: a row
+// stands there before the manager is told.
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -12,6 +13,7 @@
 #include "Arp/manager/ArpManager.h"
 #include "Arp/manager/test/Bed.h"
 #include "Kovkit/test/Slices.h"
+#include "Quarm/SharedMem.h"
 
 namespace Arp {
 namespace {
@@ -19,16 +21,32 @@ using Routing::Fib::RouteType;
 
 struct FibBed : Bed {
   FibBed() {
-    fibTrieBuilderIs({fibRoutes, fibTrieIs()});
-    fibTrie6BuilderIs({fibRoutes6, fibTrie6Is()});
+    followFib();
     fibReady->readyIs(true);
+  }
+  void followFib() {
+    fibTrieBuilderIs({readRoutes, fibTrieIs()});
+    fibTrie6BuilderIs({readRoutes6, fibTrie6Is()});
+  }
+  void fibOfAnotherProcess() {
+    writer->clear();
+    auto const share = [this](auto& written, auto& read, String const& path) {
+      auto const type = Kuv::typeName(*written);
+      for (auto const& manager : {writer, reader}) manager->doMount(path, type, {.write = manager == writer});
+      written = boost::dynamic_pointer_cast<std::decay_t<decltype(*written)>>(writer->getEntity(path));
+      read = boost::dynamic_pointer_cast<std::decay_t<decltype(*written)>>(reader->getEntity(path));
+    };
+    share(fibRoutes, readRoutes, "routes");
+    share(fibRoutes6, readRoutes6, "routes6");
+    share(fecs, readFecs, "fecs");
+    followFib();
   }
   template <class Family> typename AdjacencyManager<Family>::Inputs fibInputs() {
     auto common = inputs<Family>();
     typename AdjacencyManager<Family>::Inputs all{.manager = common.manager,
                                                   .active = common.active,
-                                                  .fib = {.forwardingStatus = fecs,
-                                                          .perVrfForwardingStatus = fecs,
+                                                  .fib = {.forwardingStatus = readFecs,
+                                                          .perVrfForwardingStatus = readFecs,
                                                           .neighborsPerPrefix = neighbors,
                                                           .allFecsVrfList = vrfsOfFecs,
                                                           .virtualIpAsReceiveRoute = asReceiveRoute,
@@ -41,9 +59,9 @@ struct FibBed : Bed {
                                                   .ipStatus = common.ipStatus,
                                                   .virtualIps = {}};
     if constexpr (Family::af == Kovnet::ipv4()) {
-      all.routeStatus = fibRoutes, all.trie = fibTrie(), all.virtualIps = virtualIps;
+      all.routeStatus = readRoutes, all.trie = fibTrie(), all.virtualIps = virtualIps;
     } else {
-      all.routeStatus = fibRoutes6, all.trie = fibTrie6(), all.virtualIps = virtualIps6;
+      all.routeStatus = readRoutes6, all.trie = fibTrie6(), all.virtualIps = virtualIps6;
     }
     return all;
   }
@@ -56,9 +74,11 @@ struct FibBed : Bed {
     arpIp6ManagerDel();
   }
 
-  Ptr<Quarm::Fib::RouteStatus> const fibRoutes = Pelmo::make<Quarm::Fib::RouteStatus>();
-  Ptr<Quarm::Fib6::RouteStatus> const fibRoutes6 = Pelmo::make<Quarm::Fib6::RouteStatus>();
-  Ptr<Quarm::FibGen::ForwardingStatus> const fecs = Pelmo::make<Quarm::FibGen::ForwardingStatus>();
+  Ptr<KuvSharedMem::EntityManager> const writer = Pelmo::make<KuvSharedMem::EntityManager>("/run/fib"),
+                                         reader = Pelmo::make<KuvSharedMem::EntityManager>("/run/fib");
+  Ptr<Quarm::Fib::RouteStatus> fibRoutes = Pelmo::make<Quarm::Fib::RouteStatus>(), readRoutes = fibRoutes;
+  Ptr<Quarm::Fib6::RouteStatus> fibRoutes6 = Pelmo::make<Quarm::Fib6::RouteStatus>(), readRoutes6 = fibRoutes6;
+  Ptr<Quarm::FibGen::ForwardingStatus> fecs = Pelmo::make<Quarm::FibGen::ForwardingStatus>(), readFecs = fecs;
   Ptr<VrfAddrSet> const neighbors = Pelmo::make<VrfAddrSet>();
   Ptr<AllFecsVrfList> const vrfsOfFecs = Pelmo::make<AllFecsVrfList>();
   Ptr<VirtualIpAsReceiveRoute> const asReceiveRoute = Pelmo::make<VirtualIpAsReceiveRoute>();
@@ -185,6 +205,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   std::map<Neighbor, EthAddr> allowed;  // learned, and at no time since refused by the rule
   std::set<Neighbor> standing;          // published when it was last at rest, and at no time since refused
   FibRoutes() {
+    if (GetParam() % 3 == 0) bed->fibOfAnotherProcess();
     if (GetParam() / 2 % 2) slices().yieldInTest = [] { return true; };
     if (!v6) {
       bed->table<Ip::Status>("ip/status")->ipIntfStatus(e2)->unnumberedIntfIdIs(e1);

@@ -9,10 +9,15 @@ using namespace Model;
 using namespace Routing;
 using Kovnet::ipv4, Kovnet::ipv6;
 
-// A trie and the same routes as a plain set, which is searched from the longest prefix on.
+// A trie, one over a table, and the same routes as a plain set, which is searched from the longest prefix on.
 TEST(Trie, AnswersAsASearchThroughAllRoutesDoes) {
   std::mt19937 random(1);
-  auto const trie = Pelmo::make<Routing::Trie>();
+  auto const trie = Pelmo::make<Routing::Trie>(), fib = Pelmo::make<Routing::Trie>();
+  auto const table = Pelmo::make<Quarm::Fib::RouteStatus>();
+  table->routeIs({Prefix("10.0.0.0/8"), {}});
+  auto const builder = Pelmo::make<TrieBuilder>({.status = table, .trie = fib});
+  EXPECT_EQ(fib->longestMatch(Prefix("10.0.0.1/32")), Prefix("10.0.0.0/8")) << "at once";
+  table->routeDel(Prefix("10.0.0.0/8"));
   std::set<Prefix> routes;
   auto const address = [&] {  // few bits vary, so that prefixes cover each other
     return IpAddr(Kovnet::Bytes<4>{{10, U8(random() % 2), U8(random() % 4 << 6), U8(random())}});
@@ -27,11 +32,15 @@ TEST(Trie, AnswersAsASearchThroughAllRoutesDoes) {
     Prefix const route(address(), random() % 33), asked(address(), random() % 33);
     if (random() % 2) {
       trie->routeIs(route);
+      table->routeIs({route, {}});
       routes.insert(route);
     } else {
       trie->routeDel(route);
+      table->routeDel(route);
       routes.erase(route);
     }
+    if (i < 1000) Kuv::activityManager().turn(0);
+    ASSERT_EQ(fib->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(trie->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(trie->findParent(route), covering(route, route.len() - 1));
   }

@@ -29,13 +29,27 @@ void ArpManagerBase::handleFec(FecId const& fecId) {
   auto const list = adjacencyToPrefix(fecId);
   if (!list) return TRACE(6, "prefixList empty for fecId {} in {}", fecId, managerName());
   getIntfsForPrefixList(*list);
-  for (auto const& [prefix, addresses] : list->prefix()) {
+  changedFecIs({fecId, {}});
+  settleTask()->scheduleTask();
+}
+
+void ArpManagerBase::settleChanges() {
+  changedFecDrain(settleTask(), [this](Dependent const& dependent) { settleSomeOf(dependent); });
+}
+
+void ArpManagerBase::settleSomeOf(Dependent const& dependent) {
+  auto const& [fecId, first] = dependent;
+  auto const list = adjacencyToPrefix(fecId);
+  if (!list) return;
+  int some = 1000;
+  for (auto const& [prefix, addresses] : list->prefix().from(first)) {
+    if (some-- == 0) return void(changedFecIs({fecId, prefix}));
     TRACE(6, "fecId {} prefix {} count {}", fecId, prefix, addresses);
     settleBelowLater(prefix);
   }
 }
 
-// In the order of their addresses. Those below a more specific route are passed over.
+// In the order of their addresses. Those below a more specific route are passed over; the null prefix covers all.
 void ArpManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
   int some = 1000;

@@ -175,6 +175,7 @@ void ArpActiveManager::settleBelowLater(IpGenPrefix const& prefix) {
 
 void ArpActiveManager::handleSettleTask() {
   unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
+  settleChanges();
   unsettledBelowDrain(settleTask(), [this](Below const& below) { settleSomeBelow(below); });
   auto const progress = unsettledDrain(settleTask(), [this](IpGenAddr const& addr) {
     if (!addr.isV6LinkLocal()) return settleAddress(addr);

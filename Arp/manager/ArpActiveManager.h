@@ -140,7 +140,7 @@ class ArpActiveManager : public ArpManagerCommon {
   KOVKIT_BACKLOG(InputConfigKey, unheard)  // what is configured when the manager begins
   KOVKIT_BACKLOG(Below, unsettledBelow)
   KOVKIT_BACKLOG(IpGenAddr, unsettled)
-  bool isSettled() const { return unheardSize() + unsettledBelowSize() + unsettledSize() == 0; }
+  virtual bool isSettled() const { return unheardSize() + unsettledBelowSize() + unsettledSize() == 0; }
   KUV_CHILD(Kovkit::Task, settleTask)
   KUV_SET(InputConfigKey, permanentStatus)  // where the input status has a permanent entry
   KUV_ATTRIBUTE(U32, kniReviewedCount)      // passes of the pending queue
@@ -173,6 +173,7 @@ class ArpActiveManager : public ArpManagerCommon {
   template <class Family> void followInterfaces(Ptr<typename Family::IntfStatuses const> const& statuses);
   virtual bool ipIntfHas(IntfId intfId) const = 0;           // it has addresses of this family in the VRF
   virtual void handleWithdrawn(IpGenAddr const&, IntfId) {}  // it is about to leave the table
+  virtual void settleChanges() {}  // some of what the engine has put off besides, in a run of settleTask
   // Learned neighbours of writers. One that is not taken, since another source came first: does the first one go, too?
   // And does a link-local one wait for its interface's IPv6 status?
   virtual bool refusedEndsFirst() const { return false; }

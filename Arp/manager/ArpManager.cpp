@@ -32,7 +32,7 @@ ArpManagerBase::ArpManagerBase(ManagerInputs manager, ActiveManagerInputs inputs
 void ArpManagerBase::handleFibReadyVrf() {
   if (!active.fibReadyVrf || !active.fibReadyVrf->ready()) return;
   ArpActiveManager::handleFibReadyVrf();
-  for (auto const& [addr, below] : place()) settleLater(addr);
+  settleBelowLater(ipv4() ? Ipv4::noRoute() : Ipv6::noRoute());  // everybody
   for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);
 }
 

@@ -85,6 +85,13 @@ class ArpManagerBase : public ArpActiveManager {
   void handleFec(FecId const& fecId);
   KUV_CHILDREN(FecId, PrefixList, adjacencyToPrefix)
   KUV_MAP(IpGenAddr, Place, place)  // of everybody who stands or waits, be it without a route
+  struct Dependent {
+    FecId fecId;
+    IpGenPrefix next;  // the first of its prefixes that has not been looked at
+    KUV_VALUE(Dependent, fecId, next)
+  };
+  KOVKIT_BACKLOG(Dependent, changedFec)
+  bool isSettled() const override { return ArpActiveManager::isSettled() && changedFecSize() == 0; }
 
   // ---- Nexthops.cpp
   void handleClientNexthopCommon(ClientNexthopKey const& key);
@@ -143,6 +150,8 @@ class ArpManagerBase : public ArpActiveManager {
   Intfs publishedIntfs(IpGenAddr const& addr) const;
   bool isNexthopOfRoute(IpGenAddr const& addr) const;
   template <class F> void eachEntry(IpGenPrefix const& route, IpGenAddr const& addr, F use) const;
+  void settleChanges() override;
+  void settleSomeOf(Dependent const& dependent);
   void settleSomeBelow(Below const& below) override;
   void getIntfsForPrefixList(PrefixList& list) const;
   void follow(Place const& place, IpGenAddr const& addr, int by);

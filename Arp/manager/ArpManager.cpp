@@ -161,6 +161,12 @@ void ArpManagerBase::handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, boo
   if (wasVirtual == isVirtual) return;
   if (!addr.isV6LinkLocal()) settleLater(addr);
   if (!isVirtual) return;
+  newlyVirtualIs(addr);
+  settleTask()->scheduleTask();
+}
+
+void ArpManagerBase::deleteLearned(IpGenAddr const& addr) {
+  if (!isVirtual(addr)) return;
   for (auto const& [key, neighbors] : common.neighborDir->neighborDirByInterface()) {
     ArpGenEntryStatus kernel;
     auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, key.value, addr, kernel);

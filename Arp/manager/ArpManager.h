@@ -91,7 +91,8 @@ class ArpManagerBase : public ArpActiveManager {
     KUV_VALUE(Dependent, fecId, next)
   };
   KOVKIT_BACKLOG(Dependent, changedFec)
-  bool isSettled() const override { return ArpActiveManager::isSettled() && changedFecSize() == 0; }
+  KOVKIT_BACKLOG(IpGenAddr, newlyVirtual)  // whose learned neighbours are to leave the kernel
+  bool isSettled() const override { return ArpActiveManager::isSettled() && changedFecSize() + newlyVirtualSize() == 0; }
 
   // ---- Nexthops.cpp
   void handleClientNexthopCommon(ClientNexthopKey const& key);
@@ -124,6 +125,7 @@ class ArpManagerBase : public ArpActiveManager {
   AdjacencyInputs const fib;
   void handleDestruction() override;
   void handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, bool isVirtual);
+  virtual bool isVirtual(IpGenAddr const& addr) const = 0;
   void followClientNexthops();
   // Whether the route needs a learned neighbour.
   virtual bool isArpEntryRequired(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const = 0;
@@ -152,6 +154,7 @@ class ArpManagerBase : public ArpActiveManager {
   template <class F> void eachEntry(IpGenPrefix const& route, IpGenAddr const& addr, F use) const;
   void settleChanges() override;
   void settleSomeOf(Dependent const& dependent);
+  void deleteLearned(IpGenAddr const& addr);
   void settleSomeBelow(Below const& below) override;
   void getIntfsForPrefixList(PrefixList& list) const;
   void follow(Place const& place, IpGenAddr const& addr, int by);
@@ -190,7 +193,7 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   bool isArpForUnnumberedNexthopButMissingVia(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const override;
   Adjacency byRoutes(IpGenAddr const& addr) const;
   void followVirtualIps();
-  bool isVirtual(IpGenAddr const& addr) const;
+  bool isVirtual(IpGenAddr const& addr) const override;
   void handleVirtualIpAsReceiveRoute();
 };
 using ArpManager = AdjacencyManager<Ipv4>;

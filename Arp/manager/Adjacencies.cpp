@@ -34,6 +34,7 @@ void ArpManagerBase::handleFec(FecId const& fecId) {
 }
 
 void ArpManagerBase::settleChanges() {
+  nexthops_.slice(*settleTask());
   newlyVirtualDrain(settleTask(), [this](IpGenAddr const& addr) { deleteLearned(addr); });
   changedFecDrain(settleTask(), [this](Dependent const& dependent) { settleSomeOf(dependent); });
 }

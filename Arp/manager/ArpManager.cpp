@@ -185,8 +185,9 @@ template <class Family> AdjacencyManager<Family>::AdjacencyManager(Inputs inputs
   watch(in.trie, &Trie::changedRouteChanged, [this](P const& prefix) { handleRoute(prefix); });
   watch(in.routeStatus, &Routes::nextHopChanged, [this](IpGenAddr const& addr) { handleFibNexthop(addr); });
   followVirtualIps();
-  for (auto const& [addr, nexthop] : in.routeStatus->nextHop()) doUpdateFibNexthop(true, addr, nexthop.intfId);
+  nexthops_.add(in.routeStatus->nextHop(), [this](auto const& nexthop) { handleFibNexthop(nexthop.first); });
   followClientNexthops();
+  settleTask()->scheduleTask();
   handleInitialized();
   this->template followInterfaces<Family>(in.ipStatus);
 }

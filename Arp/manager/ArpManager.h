@@ -23,6 +23,7 @@
 #include "Arp/view/AddrSet.h"
 #include "Arp/view/ClientNexthop.h"
 #include "Arp/view/RouteInfo.h"
+#include "Kovkit/Passes.h"
 #include "Model/ArpConfig.h"
 
 namespace Arp {
@@ -92,7 +93,9 @@ class ArpManagerBase : public ArpActiveManager {
   };
   KOVKIT_BACKLOG(Dependent, changedFec)
   KOVKIT_BACKLOG(IpGenAddr, newlyVirtual)  // whose learned neighbours are to leave the kernel
-  bool isSettled() const override { return ArpActiveManager::isSettled() && changedFecSize() + newlyVirtualSize() == 0; }
+  bool isSettled() const override {
+    return ArpActiveManager::isSettled() && nexthops_.empty() && changedFecSize() + newlyVirtualSize() == 0;
+  }
 
   // ---- Nexthops.cpp
   void handleClientNexthopCommon(ClientNexthopKey const& key);
@@ -123,6 +126,7 @@ class ArpManagerBase : public ArpActiveManager {
 
  protected:
   AdjacencyInputs const fib;
+  Kovkit::Passes nexthops_;  // over those that there are when the manager begins
   void handleDestruction() override;
   void handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, bool isVirtual);
   virtual bool isVirtual(IpGenAddr const& addr) const = 0;

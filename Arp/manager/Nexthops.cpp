@@ -15,7 +15,7 @@ bool ArpManagerBase::isNexthopOfRoute(IpGenAddr const& addr) const {
 void ArpManagerBase::followClientNexthops() {
   auto const follow = [this](auto const& requests, auto changed) {
     watch(fib.vrfAggNexthopRequest, changed, &ArpManagerBase::handleClientNexthopCommon);
-    for (auto const& [key, request] : requests) handleClientNexthopCommon(key);
+    nexthops_.add(requests, [this](auto const& request) { handleClientNexthopCommon(request.first); });
   };
   auto const& all = *fib.vrfAggNexthopRequest;
   ipv4() ? follow(all.ipRequest(), &VrfAggNexthopRequest::ipRequestChanged)

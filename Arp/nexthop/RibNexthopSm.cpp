@@ -14,6 +14,9 @@ Entry hostOf(Entry const& nexthop) {
 RibNexthopSm::RibNexthopSm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [nexthop, forwarded] : in.nhRibInput->nextHop())
     ribRequestedNextHopIs(hostOf(nexthop), nexthop.intfId);
+  watch(&run_, &Kovkit::Run::due, [this] {
+    if (!passes_.slice(run_)) run_.timeMinIs(0);
+  });
   watch(in.ribNextHopRequest, &Kuv::Dir::entityPtrChanged, &RibNexthopSm::handleRequestDir);
   handleRequestDir(in.vrfName);
 }
@@ -29,17 +32,21 @@ void RibNexthopSm::handleRequestDir(String const& vrfName) {
 
 void RibNexthopSm::handleRibNextHopRequestSet() {
   TRACE(8, "");
-  for (auto const& nexthop : in.ribNextHopResponseSet->response()) doUpdateRibNextHopResponseSet(nexthop);
-  for (auto const& [host, intf] : ribRequestedNextHop()) {
-    Entry const nexthop{host.ipGenAddr, intf};
+  passes_ = {};
+  passes_.add(in.ribNextHopResponseSet->response(),
+              [this](Entry const& nexthop) { doUpdateRibNextHopResponseSet(nexthop); });
+  passes_.add(ribRequestedNextHop(), [this](auto const& forwarded) {
+    Entry const nexthop{forwarded.first.ipGenAddr, forwarded.second};
     if (!isRequested(nexthop)) doUpdateRibNextHop(false, nexthop);
+  });
+  if (requests_) {
+    passes_.add(requests_->request(), [this](auto const& request) {
+      auto const host = hostOf(request.first);
+      if (!ribRequestedNextHopHas(host)) doUpdateRibNextHop(true, {host.ipGenAddr, requestedIntf(host)});
+      doUpdateRibNextHopResponseSet(request.first);
+    });
   }
-  if (!requests_) return;
-  for (auto const& [nexthop, value] : requests_->request()) {
-    auto const host = hostOf(nexthop);
-    if (!ribRequestedNextHopHas(host)) doUpdateRibNextHop(true, {host.ipGenAddr, requestedIntf(host)});
-    doUpdateRibNextHopResponseSet(nexthop);
-  }
+  run_.timeMinIs(0);
 }
 
 void RibNexthopSm::handleRibNextHopRequestSet(Entry const& nexthop) {

@@ -11,6 +11,7 @@
 
 #include "Arp/nexthop/NexthopTrace.h"
 #include "Arp/nexthop/NexthopsOfNeighbor.h"
+#include "Kovkit/Passes.h"
 #include "Kuv/Dir.h"
 #include "Kuv/StateMachine.h"
 
@@ -35,7 +36,7 @@ class RibNexthopSm : public Kuv::StateMachine {
 
  private:
   void handleRequestDir(String const& vrfName);
-  void handleRibNextHopRequestSet();
+  void handleRibNextHopRequestSet();  // as a whole, in slices
   void handleRibNextHopRequestSet(Entry const& nexthop);
   void doUpdateRibNextHop(bool isAdd, Entry const& nexthop);
   bool isRequested(Entry const& nexthop) const { return requests_ && requests_->requestHas(nexthop); }
@@ -44,6 +45,8 @@ class RibNexthopSm : public Kuv::StateMachine {
 
   Ptr<Arp::RibNextHop::RequestSet const> requests_;  // null: none
   NexthopsOfNeighbor nexthopsOfNeighbor_;
+  Kovkit::Run run_{Kuv::activityManager().clock()};
+  Kovkit::Passes passes_;
 };
 
 }  // namespace MonitoredNexthopAgent

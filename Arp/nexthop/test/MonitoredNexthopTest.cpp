@@ -151,6 +151,7 @@ struct RibNexthops : MonitoredNexthops {
   }
   // "10.0.2.9 Ethernet2": monitored; "... answered"
   Lines seen() {
+    Kuv::activityManager().turn(0);  // a request set is looked through in slices
     Lines lines;
     for (auto const& line : blue.shown()) {
       EXPECT_EQ(line.substr(line.size() - 4), " rib");

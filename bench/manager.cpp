@@ -139,6 +139,7 @@ struct ByFib : OneVrf {
   Ptr<Quarm::Fib::RouteStatus> const routes = table<Quarm::Fib::RouteStatus>("routes", "route");
   Ptr<Quarm::FibGen::ForwardingStatus> const fecs = table<Quarm::FibGen::ForwardingStatus>("fecs", "fecDirect", 16);
   Ptr<VrfAggNexthopRequest> const requests = make<VrfAggNexthopRequest>();
+  Ptr<MasksForVirtualIp> const virtualIps = make<MasksForVirtualIp>();
   KUV_CHILD(VrfAddrSet, neighborsPerPrefix)
   KUV_CHILD(Routing::Trie, trie)
   KUV_CHILD(Routing::TrieBuilder, builder)
@@ -153,11 +154,10 @@ struct ByFib : OneVrf {
       routes->routeIs({Prefix(network, 24), straight, Type::forward, 1});
     }
     for (U32 i = 0; i < nexthops; ++i) requests->ipRequestIs({{address(i), "bfd"}, {}});
-    trieIs();
-    builderIs({routes, trie()});
     neighborsPerPrefixIs();
   }
   void active() override {
+    builderIs({routes, trieIs()});
     managerIs({.manager = common(),
                .active = activeInputs(),
                .fib = {.forwardingStatus = fecs,
@@ -172,7 +172,7 @@ struct ByFib : OneVrf {
                .routeStatus = routes,
                .trie = trie(),
                .ipStatus = make<ArpIpStatus>(),
-               .virtualIps = make<MasksForVirtualIp>()});
+               .virtualIps = virtualIps});
   }
   Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
   void fecIs(FecId fecId, char const* gateway = "") {
@@ -313,6 +313,33 @@ void fullFib(Ratios& ratios) {
   record(
       "sets go", [&] { vrf->neighborsPerPrefixDel(); }, [] { return true; });
 }
+
+// By the FIB's routes: a full Internet table, a route of its own for each neighbour, and many next hops, interfaces and
+// virtual addresses.
+void greatNumbers(Ratios& ratios) {
+  constexpr U32 full = 262'144, many = 2000;
+  auto const vrf = make<ByFib>(full, 1'000'000 - full, 100'000);
+  for (U32 i = 0; i < full; ++i) vrf->routeIs(Prefix(address(i), 32));
+  for (U32 i = 0; i < many; ++i) {
+    auto const device = make<Interface::IntfStatus>();
+    IntfId const intfId(Kuv::format("Vlan{}", i + 1));
+    device->kuvKey = intfId;
+    vrf->devices->intfStatusAndDeviceNameIs(intfId, {device, "vlan", 100 + i});
+    vrf->devices->intfStatusByIfIndexIs(100 + i, {device, "vlan", 100 + i});
+    vrf->kernel->arpEntryIs({{100 + i, address(full + i), nsId}, EthAddr("02:00:00:00:00:09"), false});
+  }
+  auto const rest = [&] { return vrf->atRest(); };
+  auto const record = [&](char const* event, auto change) {
+    ratios.record(std::string("longest turn, 1,000,000 FIB routes, 262,144 of them of neighbours / 0.2 s: ") + event,
+                  longestTurn(change, rest), wanted);
+  };
+  record("managed", [&] { vrf->active(); });
+  record("their FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); });
+  record("routes ready again", [&] { vrf->manager()->handleFibReadyVrf(); });
+  record("2,000 virtual addresses, 2,000 interfaces", [&] {
+    for (U32 i = 0; i < many; ++i) vrf->virtualIps->entryIs(IpGenAddr(address(full + many + i)), 1);
+  });
+}
 }  // namespace
 
 int main() {
@@ -349,5 +376,6 @@ int main() {
   for (int round = 0; round < 3; ++round) {
     fullTable(ratios);
     fullFib(ratios);
+    greatNumbers(ratios);
   }
 }

@@ -2,7 +2,7 @@
 // first address on, until its status goes.
 #pragma once
 
-#include "Arp/manager/Family.h"
+#include "Arp/view/Family.h"
 #include "Kuv/StateMachine.h"
 
 namespace ArpRestore {

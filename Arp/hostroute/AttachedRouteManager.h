@@ -18,11 +18,11 @@
 
 #include <functional>
 
-#include "Arp/hostroute/AttachedHost.h"
 #include "Arp/hostroute/LeakIndex.h"
 #include "Arp/hostroute/RouteFiling.h"
-#include "Arp/liveness/ArpReviewed.h"
-#include "Arp/manager/Family.h"
+#include "Arp/view/ArpReviewed.h"
+#include "Arp/view/AttachedHost.h"
+#include "Arp/view/Family.h"
 #include "Arp/view/PrefixAddrSet.h"
 #include "Kovkit/Passes.h"
 #include "Quarm/SharedMem.h"

@@ -14,6 +14,24 @@
 #include "Model/ArpConfig.h"
 #include "Model/Ip.h"
 
+namespace Arp {
+
+// Texts for the kernel's settings of a device: milliseconds, seconds, seconds.
+struct ProcSetting {
+  String baseReachableTime, delayFirstProbeTime, gcStaleTime;
+  explicit operator bool() const { return *this != ProcSetting(); }
+  KUV_VALUE(ProcSetting, baseReachableTime, delayFirstProbeTime, gcStaleTime)
+};
+// The active agent ages neighbours itself, so the kernel must not; on a standby the kernel does.
+struct ActiveProcSetting : ProcSetting {
+  ActiveProcSetting() : ProcSetting{"2147483000", "2147483", "2147483"} {}
+};
+struct StandbyProcSetting : ProcSetting {
+  StandbyProcSetting() : ProcSetting{"720000", "60", "60"} {}
+};
+
+}  // namespace Arp
+
 namespace ArpKernel {
 using namespace Model;
 

@@ -8,10 +8,10 @@
 // (ConfirmationChannel.h), probe it (ArpRefresh.h), and delete it from the kernel.
 #pragma once
 
+#include "Arp/kernel/KernelNeighborDel.h"
 #include "Arp/liveness/ArpMonitorIntfSm.h"
 #include "Arp/liveness/ArpRefresh.h"
 #include "Arp/liveness/ConfirmationChannel.h"
-#include "Arp/liveness/KernelNeighborDel.h"
 #include "Arp/view/CommonData.h"
 #include "Arp/view/DispatchArpEntry.h"
 #include "Arp/view/IpIntfViews.h"

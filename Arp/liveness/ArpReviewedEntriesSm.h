@@ -9,8 +9,8 @@
 #pragma once
 
 #include "Arp/liveness/ArpMonitorSm.h"
-#include "Arp/liveness/ArpReviewed.h"
 #include "Arp/liveness/MonitorMacSm.h"
+#include "Arp/view/ArpReviewed.h"
 
 namespace Arp {
 

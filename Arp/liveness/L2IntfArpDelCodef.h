@@ -8,7 +8,7 @@
 #include <map>
 #include <set>
 
-#include "Arp/liveness/KernelNeighborDel.h"
+#include "Arp/kernel/KernelNeighborDel.h"
 #include "Kovkit/Task.h"
 
 namespace Arp {

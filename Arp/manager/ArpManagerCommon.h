@@ -15,8 +15,8 @@
 // attached-route managers, with the connected route above the neighbour.
 #pragma once
 
-#include "Arp/hostroute/AttachedHost.h"
 #include "Arp/manager/ArpStatusNeighborDirCodef.h"
+#include "Arp/view/AttachedHost.h"
 #include "Kuv/StateMachine.h"
 #include "Model/ArpTable.h"
 #include "Model/Interface.h"

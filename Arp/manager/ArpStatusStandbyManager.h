@@ -6,7 +6,7 @@
 #pragma once
 
 #include "Arp/manager/ArpManagerCommon.h"
-#include "Arp/manager/Family.h"
+#include "Arp/view/Family.h"
 
 namespace Arp {
 

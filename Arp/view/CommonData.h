@@ -1,4 +1,4 @@
-// The few facts that all parts of the agent share, and the kernel's neighbour timers for each run mode.
+// The few facts that all parts of the agent share.
 //
 // The agent and the VRF roots give each VRF a directory of its kernel devices here; the kernel settings follow it. The
 // rest ties the refresh of neighbours to the restore of the neighbour cache after a restart.
@@ -20,20 +20,6 @@ struct CommonData : Kuv::Entity {
     return numArpsPendingRestore(file);
   }
   U32 numArpsPendingRestoreDec(String const& file, U32 by) { return numArpsPendingRestoreInc(file, -by); }
-};
-
-// Texts for the kernel's settings of a device: milliseconds, seconds, seconds.
-struct ProcSetting {
-  String baseReachableTime, delayFirstProbeTime, gcStaleTime;
-  explicit operator bool() const { return *this != ProcSetting(); }
-  KUV_VALUE(ProcSetting, baseReachableTime, delayFirstProbeTime, gcStaleTime)
-};
-// The active agent ages neighbours itself, so the kernel must not; on a standby the kernel does.
-struct ActiveProcSetting : ProcSetting {
-  ActiveProcSetting() : ProcSetting{"2147483000", "2147483", "2147483"} {}
-};
-struct StandbyProcSetting : ProcSetting {
-  StandbyProcSetting() : ProcSetting{"720000", "60", "60"} {}
 };
 
 }  // namespace Arp

@@ -10,7 +10,7 @@
 #pragma once
 
 #include "AgentBase/AgentBase.h"
-#include "Arp/nexthop/Clients.h"
+#include "Arp/view/NexthopClients.h"
 #include "Model/ArpConfig.h"
 #include "Model/ArpFile.h"
 #include "Model/ArpNexthop.h"

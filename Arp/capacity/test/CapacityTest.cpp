@@ -5,7 +5,6 @@
 
 #include "AgentBase/Log.h"
 #include "Arp/capacity/CacheCapacitySm.h"
-#include "Arp/capacity/CliConfigSm.h"
 #include "Kovkit/test/Slices.h"
 
 namespace Arp::CacheCapacity {
@@ -304,22 +303,6 @@ TEST_F(Capacity, EveryCountEqualsTheTable) {
   }
   sm = nullptr;
   EXPECT_TRUE(status->arpIntfStatus().empty() && status->nbrIntfStatus().empty() && all->vrfState().empty());
-}
-
-TEST(CliConfig, ShowsTheConfiguredTimersOnly) {
-  auto const config = Pelmo::make<Config>();
-  auto const status = Pelmo::make<CliStatus>();
-  status->cliIntfStatusIs("Ethernet9");  // an earlier agent's
-  config->globalArpTimeoutIs(60);
-  config->arpIntfConfigIs("Ethernet1")->timeoutV4Is(30);
-  auto const sm = Pelmo::make<CliConfigSm>(CliConfigSm::Inputs{config, status});
-  EXPECT_EQ(status->globalArpTimeout(), 60u);
-  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV4(), 30u);
-  EXPECT_FALSE(status->cliIntfStatusHas("Ethernet9"));
-  config->arpIntfConfig("Ethernet1")->timeoutV6Is(40);
-  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV6(), 40u);
-  config->arpIntfConfigDel("Ethernet1");
-  EXPECT_FALSE(status->cliIntfStatusHas("Ethernet1"));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include <random>
 
+#include "Arp/liveness/CliConfigSm.h"
 #include "Arp/liveness/test/Bed.h"
 
 namespace ArpMonitor {
@@ -211,6 +212,22 @@ TEST(Confirmations, AWriterIsToldOfARefreshWhenTheKernelTrustsTheNeighbor) {
       EXPECT_EQ(bed.entry(bed.intf(1), addr).state == ArpRefreshState::init, trusted || addr.isV4());
     }
   }
+}
+
+TEST(CliConfig, ShowsTheConfiguredTimersOnly) {
+  auto const config = Pelmo::make<Arp::Config>();
+  auto const status = Pelmo::make<Arp::CliStatus>();
+  status->cliIntfStatusIs("Ethernet9");  // an earlier agent's
+  config->globalArpTimeoutIs(60);
+  config->arpIntfConfigIs("Ethernet1")->timeoutV4Is(30);
+  auto const sm = Pelmo::make<Arp::CliConfigSm>(Arp::CliConfigSm::Inputs{config, status});
+  EXPECT_EQ(status->globalArpTimeout(), 60u);
+  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV4(), 30u);
+  EXPECT_FALSE(status->cliIntfStatusHas("Ethernet9"));
+  config->arpIntfConfig("Ethernet1")->timeoutV6Is(40);
+  EXPECT_EQ(status->cliIntfStatus("Ethernet1")->timeoutV6(), 40u);
+  config->arpIntfConfigDel("Ethernet1");
+  EXPECT_FALSE(status->cliIntfStatusHas("Ethernet1"));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "Arp/capacity/CliConfigSm.h"
+#include "Arp/liveness/CliConfigSm.h"
 
 namespace Arp {
 

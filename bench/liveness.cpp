@@ -180,7 +180,7 @@ void withdrawals(Ratios& ratios) {
                                                     .bridgingStatus = bridging,
                                                     .allIntfStatusDir = vrf.intfs,
                                                     .clock = vrf.clock,
-                                                    .tableWalk = Pelmo::make<Arp::TableWalk>({table, vrf.clock}),
+                                                    .arpQuarm = table,
                                                     .neighborDel = vrf.neighborDel()});
   for (bool const oneByOne : {false, true}) {
     vrf.fill(behindPort);

@@ -197,8 +197,6 @@ void Agent::buildActive() {
   ipIntfConfigSmIs({m.ipConfig()});
   ipIntfStatusSmIs({m.ipStatus()});
   ip6IntfStatusSmIs({m.ip6Status(), m.routerAdvtStatus()});
-  tableWalkIs({m.arpQuarm(), Kuv::activityManager().clock()});
-
   cacheCapacitySmIs(
       {m.arpConfig(), m.arpQuarm(), m.l3IntfStatusDir(), m.cacheCapacityStatus(), getShmemEntityManager()});
 
@@ -343,7 +341,6 @@ VrfShared Agent::shared() {
           .fibReady = fibReady(),
           .connTrieReadyStatus = connTrieReadyStatus(),
           .arpReviewedStatus = arpReviewedStatus(),
-          .tableWalk = tableWalk(),
           .arpRefreshRateLimit = arpRefreshRateLimit(),
           .cacheCapacitySm = cacheCapacitySm(),
           .reconcileSm = reconcileSm(),

@@ -75,7 +75,6 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(ReadyStatus, inputReadyStatus)
   KUV_CHILD(TrieReadyStatus, connTrieReadyStatus)
   KUV_CHILD(ArpReviewedStatus, arpReviewedStatus)
-  KUV_CHILD(TableWalk, tableWalk)
   KUV_CHILD(ArpMonitor::ArpRefreshRateLimit, arpRefreshRateLimit)
   KUV_CHILD(AggNexthopRequestConfig, mnhAggNexthopRequestConfig)
   KUV_CHILD(AllVrfsAddrSet, neighborsPerPrefix)

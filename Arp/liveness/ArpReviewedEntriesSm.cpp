@@ -3,6 +3,7 @@
 namespace Arp {
 
 ArpReviewedEntriesSm::ArpReviewedEntriesSm(Inputs inputs) : in(std::move(inputs)) {
+  tableReviewIs({this, in.arpQuarm, in.clock});
   if (in.waits) {
     watch(in.arpReviewedVrf, &ArpReviewedVrf::v4ReviewedChanged, &ArpReviewedEntriesSm::handleReviewed);
     watch(in.arpReviewedVrf, &ArpReviewedVrf::v6ReviewedChanged, &ArpReviewedEntriesSm::handleReviewed);
@@ -13,7 +14,7 @@ ArpReviewedEntriesSm::ArpReviewedEntriesSm(Inputs inputs) : in(std::move(inputs)
 void ArpReviewedEntriesSm::handleReviewed() {
   auto const& vrf = *in.arpReviewedVrf;
   TRACE(8, "vrfId {} v4Reviewed {} v6Reviewed {}", vrf.vrfId(), vrf.v4Reviewed(), vrf.v6Reviewed());
-  if (!in.waits || (vrf.v4Reviewed() && vrf.v6Reviewed())) in.tableWalk->readerIs(this, {vrf.vrfId(), {}});
+  if (!in.waits || (vrf.v4Reviewed() && vrf.v6Reviewed())) tableReview()->show({vrf.vrfId(), {}});
 }
 
 }  // namespace Arp

@@ -20,7 +20,8 @@ class ArpReviewedEntriesSm : public Kuv::StateMachine, private TableReader {
     TableReader* vrf;  // hands an entry to all that follow the table
     Ptr<ArpReviewedVrf const> arpReviewedVrf;
     bool waits;  // for the review
-    Ptr<TableWalk> tableWalk;
+    Ptr<Table::Status const> arpQuarm;
+    Ptr<Kuv::Clock const> clock;
     Ptr<ArpMonitor::ArpMonitorSm> arpMonitorSm;
     Ptr<MonitorMacSm> monitorMacSm;
     bool operator==(Inputs const&) const = default;
@@ -30,8 +31,8 @@ class ArpReviewedEntriesSm : public Kuv::StateMachine, private TableReader {
  private:
   void handleReviewed();
   void handleArpGenEntryAdd(Table::ArpEntry const& entry) override { in.vrf->handleArpGenEntryAdd(entry); }
-  void handleTableWalked() override { in.arpMonitorSm->doTriggerArpRefresh(); }
-  void handleDestruction() override { in.tableWalk->readerDel(this); }
+  void handleTableReviewed() override { in.arpMonitorSm->doTriggerArpRefresh(); }
+  KUV_CHILD(TableReview, tableReview)
 };
 
 }  // namespace Arp

@@ -7,6 +7,7 @@ using ArpMonitor::traceScope;
 using Kovnet::VlanIntfId;
 
 MonitorMacSm::MonitorMacSm(Inputs inputs) : in(std::move(inputs)) {
+  tableReviewIs({this, in.arpQuarm, in.clock});
   l2IntfArpDelCodefIs({in.vrfName, in.clock, in.allIntfStatusDir, in.neighborDel});
   watch(in.arpConfig, &Config::monitorMacChanged, &MonitorMacSm::handleGlobalMonitorMac);
   watch(in.arpConfig, &Config::arpIntfConfigChanged, &MonitorMacSm::handleArpIntfConfig);
@@ -39,11 +40,11 @@ void MonitorMacSm::handleMonitorMac(IntfId svi) {
   if (!VlanIntfId::isVlanIntfId(svi)) return;
   bool const enabled = monitorMacEnabled(svi);
   TRACE(1, "{} MAC monitoring on SVI {} in vrf {}", enabled ? "Enable" : "Disable", svi, in.vrfName);
-  enabled ? in.tableWalk->readerIs(this, {in.vrfId, svi}) : clearFidToArp(svi);
+  enabled ? tableReview()->show({in.vrfId, svi}) : clearFidToArp(svi);
 }
 
 void MonitorMacSm::handleGlobalMonitorMac() {
-  if (in.arpConfig->monitorMac()) return in.tableWalk->readerIs(this, {in.vrfId, {}});
+  if (in.arpConfig->monitorMac()) return tableReview()->show({in.vrfId, {}});
   std::vector<IntfId> svis;
   for (auto const& [vlan, fid] : fidToArp_) svis.push_back(fid.svi);
   for (auto const svi : svis) {

@@ -10,7 +10,7 @@
 #pragma once
 
 #include "Arp/liveness/L2IntfArpDelCodef.h"
-#include "Arp/liveness/TableWalk.h"
+#include "Arp/liveness/TableReview.h"
 #include "Model/ArpConfig.h"
 #include "Model/Virtual.h"
 
@@ -36,7 +36,7 @@ class MonitorMacSm : public Kuv::StateMachine, public TableReader {
     Ptr<Quarm::Bridging::Status const> bridgingStatus;
     Ptr<Interface::AllIntfStatusDir const> allIntfStatusDir;
     Ptr<Kuv::Clock const> clock;
-    Ptr<TableWalk> tableWalk;
+    Ptr<Table::Status const> arpQuarm;
     KernelNeighborDel neighborDel;
     bool operator==(Inputs const&) const = default;
   } const in;
@@ -55,12 +55,12 @@ class MonitorMacSm : public Kuv::StateMachine, public TableReader {
   void handleMonitorMac(IntfId svi);
   void handleGlobalMonitorMac();
   void handleFdbStatus(::Bridging::HostKey const& key);
-  void handleDestruction() override { in.tableWalk->readerDel(this); }
 
   void forget(FidToArp& fid, IpGenAddr const& addr);
   void clearFidToArp(IntfId svi);
 
   std::map<U16, FidToArp> fidToArp_;  // by VLAN
+  KUV_CHILD(TableReview, tableReview)
 };
 
 }  // namespace Arp

@@ -119,7 +119,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
                     .bridgingStatus = mounts.bridgingStatus(),
                     .allIntfStatusDir = mounts.intfStatusAll(),
                     .clock = in.shared.clock,
-                    .tableWalk = in.shared.tableWalk,
+                    .arpQuarm = mounts.arpQuarm(),
                     .neighborDel = neighborDel()});
   });
   initArpManager(id);
@@ -132,7 +132,8 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
   arpReviewedEntriesSmIs({.vrf = this,
                           .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),
                           .waits = toggleArpFibRefactorEnabled(),
-                          .tableWalk = in.shared.tableWalk,
+                          .arpQuarm = mounts.arpQuarm(),
+                          .clock = in.shared.clock,
                           .arpMonitorSm = arpMonitorSm(),
                           .monitorMacSm = monitorMacSm()});
 }

@@ -51,7 +51,6 @@ struct VrfShared {
   Ptr<FibReady> fibReady;
   Ptr<TrieReadyStatus> connTrieReadyStatus;
   Ptr<ArpReviewedStatus> arpReviewedStatus;
-  Ptr<TableWalk> tableWalk;  // null on a standby supervisor, too
   Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
   Ptr<CacheCapacity::CacheCapacitySm> cacheCapacitySm;
   Ptr<ReconcileSm> reconcileSm;

@@ -29,36 +29,8 @@ Agent::Agent(String const& name) : CAgent(name), mountAgain_(Kuv::activityManage
 }
 
 void Agent::handleArpAgentInitialized() {
-  mountsIs();
-  agentConfigIs();
-  agentRunModeIs();
-  allFecsVrfList4Is();
-  allFecsVrfList6Is();
-  standbyFileConfigIs();
-  standbyFileStatusIs();
-  fecModeStatusIs();
-  vrfMasksForVirtualIpIs();
-  fibReadyIs();
-  fibReadyStatusIs();
-  inputReadyStatusIs();
-  mnhAggNexthopRequestConfigIs();
   aggOpIntfIdNhInputVrfDir_.put(MonitoredNexthop::Input::vrfStatusDirFactory("aggOpIntfId"));
   ribInputVrfDir_.put(MonitoredNexthop::Input::vrfStatusDirFactory("rib"));
-  neighborsPerPrefixIs();
-  vrfFibsIs();
-  nsIdReverseMapIs();
-  startupReadyStatusIs();
-  dynamicNeighborsPerVrfIs();
-  staticNeighborsPerVrfIs();
-  dynamicLinkLocalsPerVrfIs();
-  staticLinkLocalsPerVrfIs();
-  attHostV4AddDispatcherIs();
-  attHostV4DelDispatcherIs();
-  attHostV6AddDispatcherIs();
-  attHostV6DelDispatcherIs();
-  connTrieReadyStatusIs();
-  arpReviewedStatusIs();
-  arpRefreshRateLimitIs();
 }
 
 void Agent::doInit() {

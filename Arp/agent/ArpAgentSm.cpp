@@ -6,7 +6,6 @@
 namespace Arp {
 
 ArpAgentSm::ArpAgentSm(Inputs inputs) : in(std::move(inputs)) {
-  asyncReadyStatusIs();
   watch(asyncReadyStatus(), &ReadyStatus::readyChanged, &ArpAgentSm::handleAsyncReadyStatus);
   watch(in.inputReadyStatus, &ReadyStatus::readyChanged, &ArpAgentSm::handleAllAsyncStartupReadyStatuses);
   watch(in.agentRunMode, &AgentRunMode::modeChanged, &ArpAgentSm::handleAgentRunMode);

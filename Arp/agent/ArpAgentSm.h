@@ -54,7 +54,7 @@ class ArpAgentSm : public Kuv::StateMachine {
   void handleConnTrieReadyStatus(L3::VrfName const& vrfName);
 
   KUV_CHILD(::Agent::AsynchShowCommandAnchor, asynchShowCommandAnchor)
-  KUV_CHILD(ReadyStatus, asyncReadyStatus)  // the inputs have once been ready
+  KUV_PART(ReadyStatus, asyncReadyStatus)  // the inputs have once been ready
   KUV_CHILD(FibReadySm, fibReadySm)
 
  private:

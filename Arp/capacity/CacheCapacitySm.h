@@ -26,7 +26,6 @@ class CacheCapacitySm : public Kuv::StateMachine {
   } const in;
   explicit CacheCapacitySm(Inputs inputs) : in(std::move(inputs)) {
     watch(in.shmemEm, &KuvSharedMem::EntityManager::writeAgain, [this] { in.statusDir->writeAgain(); });
-    allIs();
     configSmIs({in.arpConfig, in.arpQuarm, in.l3IntfStatusDir, Pelmo::make<HelperFactory>(), all(), in.statusDir});
   }
 
@@ -39,7 +38,7 @@ class CacheCapacitySm : public Kuv::StateMachine {
     all()->vrfCtxDel(vrfId);
   }
 
-  KUV_CHILD(All, all)
+  KUV_PART(All, all)
   KUV_CHILD(ConfigSm, configSm)
 
  private:

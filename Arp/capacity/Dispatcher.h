@@ -34,13 +34,9 @@ struct DispatcherKeyByIntf {
 
 struct DispatcherBase : Kuv::Entity {
   enum class State : U8 { pending, loading, modifying };
-  DispatcherBase() {
-    arpEntryAddOrModifyIs();
-    arpKeyDeleteIs();
-  }
   KUV_ATTRIBUTE(State, state)
-  KUV_CHILD(DispatchArpEntry, arpEntryAddOrModify)
-  KUV_CHILD(DispatchArpKey, arpKeyDelete)
+  KUV_PART(DispatchArpEntry, arpEntryAddOrModify)
+  KUV_PART(DispatchArpKey, arpKeyDelete)
 };
 
 struct DispatcherByIntf : DispatcherBase {

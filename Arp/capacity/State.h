@@ -47,17 +47,13 @@ class NexthopHelperBase : public Kuv::StateMachine {
 };
 
 struct All : Kuv::Entity {
-  All() {
-    arpDispatcherIs();
-    nbrDispatcherIs();
-  }
   KUV_ATTRIBUTE(bool, runnable)  // some interface is limited
   KUV_CHILDREN(IntfId, IntfState, intfState)
   KUV_CHILDREN(VrfId, VrfState, vrfState)
   KUV_CHILDREN(VrfId, VrfCtx, vrfCtx)
   KUV_MAP(VrfId, Ptr<NexthopHelperBase const>, nexthopHelper)  // of the VRFs that are worked on
-  KUV_CHILD(DispatcherByAddressFamily, arpDispatcher)
-  KUV_CHILD(DispatcherByAddressFamily, nbrDispatcher)
+  KUV_PART(DispatcherByAddressFamily, arpDispatcher)
+  KUV_PART(DispatcherByAddressFamily, nbrDispatcher)
   KUV_LAZY Ptr<DispatcherByAddressFamily> dispatcher(AddressFamily af) {
     return af == Kovnet::ipv4() ? arpDispatcher() : nbrDispatcher();
   }

@@ -5,7 +5,6 @@ using Quarm::Found;
 
 AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, AddressFamily af)
     : common(std::move(inputs)), af_(af) {
-  filingIs();
   leaksIs({common.connRouteLeakStatus, af});  // hears of each leak before this machine
   reviewRltvTaskIs({common.scheduler, 3, "AttachedRouteLeakedToVrf"});
   reconcileTaskIs({common.scheduler, 3, "AttachedRouteReconcile"});

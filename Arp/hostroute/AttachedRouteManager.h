@@ -73,7 +73,7 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   KUV_CHILD(Kovkit::Task, reconcileTask)
 
   KUV_ATTRIBUTE(bool, reviewForceYieldInTest)
-  KUV_CHILD(RouteFiling, filing)
+  KUV_PART(RouteFiling, filing)
   KUV_CHILD(LeakIndex, leaks)
 
  protected:

@@ -17,12 +17,6 @@ void doInit() {
 Brisktrace::TraceHandle* bkHandle() { return traceHandle; }
 
 ReadySm::ReadySm(Inputs inputs) : in(std::move(inputs)) {
-  sourceRootIs();
-  preWinnerConfigPerAfIp4Is();
-  configPerAfIp4Is();
-  addressIntfsPerAfIp4Is();
-  configPerAfIp6Is();
-  addressIntfsPerAfIp6Is();
   when(in.neighborResolutionReadyStatus, &ReadySm::handleNeighborResolutionReadyStatus);
 }
 
@@ -71,10 +65,7 @@ InputConfigEntry ConfigLookupHelper::fromVrfIpIntfId(L3::VrfName const& vrfName,
 Root::Root(Inputs inputs) : in(std::move(inputs)) {
   taskGroupIs({"ArpInput", 3, 2, Kovkit::TaskSchedulerRoot::findOrCreateScheduler()});
   Kovx::SmControl const control{.scheduler = taskGroup(), .bkHandle = bkHandle()};
-  inputPerAfIp4Is();
-  inputPerAfIp6Is();
   configLookupHelperIs({inputPerAfIp4(), inputPerAfIp6()});
-  neighborResolutionReadyStatusIs();
   neighborResolutionRootIs({in.l3IntfStatus, in.neighborResolutionSourceRoot, in.neighborResolutionInputConfig, control,
                             neighborResolutionReadyStatus()});
   readySmIs({neighborResolutionReadyStatus(), in.arpInputConfig, in.arpInputConfigLocal, inputPerAfIp4(),

@@ -38,12 +38,12 @@ class ReadySm : public Sequencer {
   } const in;
   explicit ReadySm(Inputs inputs);
 
-  KUV_CHILD(SourceRoot, sourceRoot)
-  KUV_CHILD(ConfigPerAf, preWinnerConfigPerAfIp4)
-  KUV_CHILD(ConfigPerAf, configPerAfIp4)
-  KUV_CHILD(AddressIntfsPerAf, addressIntfsPerAfIp4)
-  KUV_CHILD(ConfigPerAf, configPerAfIp6)
-  KUV_CHILD(AddressIntfsPerAf, addressIntfsPerAfIp6)
+  KUV_PART(SourceRoot, sourceRoot)
+  KUV_PART(ConfigPerAf, preWinnerConfigPerAfIp4)
+  KUV_PART(ConfigPerAf, configPerAfIp4)
+  KUV_PART(AddressIntfsPerAf, addressIntfsPerAfIp4)
+  KUV_PART(ConfigPerAf, configPerAfIp6)
+  KUV_PART(AddressIntfsPerAf, addressIntfsPerAfIp6)
 
   KUV_CHILD(KuvDirToSourceRootSm, kuvDirToSourceRootSm)
   KUV_CHILD(SourceRootMergeSm, sourceRootMergeSm)
@@ -94,10 +94,10 @@ class Root : public Kuv::StateMachine {
   void forgetVrf(L3::VrfName const& vrfName);
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)
-  KUV_CHILD(InputPerAf, inputPerAfIp4)
-  KUV_CHILD(InputPerAf, inputPerAfIp6)
+  KUV_PART(InputPerAf, inputPerAfIp4)
+  KUV_PART(InputPerAf, inputPerAfIp6)
   KUV_CHILD(ConfigLookupHelper, configLookupHelper)
-  KUV_CHILD(ReadyStatus, neighborResolutionReadyStatus)
+  KUV_PART(ReadyStatus, neighborResolutionReadyStatus)
   KUV_CHILD(NeighborResolution::Root, neighborResolutionRoot)
   KUV_CHILD(ReadySm, readySm)
 };

@@ -21,8 +21,6 @@ constexpr Kuv::LogDescriptor intfDuplicateAddressWithHost{
 
 Ipv4DuplicateAddressDetectionSm::Ipv4DuplicateAddressDetectionSm(Inputs inputs) : in(std::move(inputs)) {
   TRACE(8, "");
-  primaryOrSecondaryAddrToIntfIdIs();
-  virtualIpAddrToIntfIdIs();
   watch(in.ipStatus, &Ip::Status::ipIntfStatusChanged, &Ipv4DuplicateAddressDetectionSm::handleIntf);
   for (auto const& [intfId, status] : in.ipStatus->ipIntfStatus()) handleIntf(intfId);
   if (!in.ignoreVirtualIp) {

@@ -108,8 +108,8 @@ class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
   void handleArpEntry(KernelNetInfo::ArpEntryKey const& key);
   bool usesVirtualAddr(IntfId intfId) const;
 
-  KUV_CHILD(AllVrfIpPairToIntfIdMap, primaryOrSecondaryAddrToIntfId)
-  KUV_CHILD(AllVrfIpPairToIntfIdMap, virtualIpAddrToIntfId)
+  KUV_PART(AllVrfIpPairToIntfIdMap, primaryOrSecondaryAddrToIntfId)
+  KUV_PART(AllVrfIpPairToIntfIdMap, virtualIpAddrToIntfId)
   KUV_CHILDREN(IntfId, IpIntfStatusSm, ipIntfStatus)
   KUV_CHILDREN(VirtualIp::VrfIpWithMaskPair, VirtualIpSm, virtualIp)
   KUV_CHILD(ProcessKniArpStatusCodef, kniArpStatusCodef)

@@ -18,7 +18,6 @@ template <class Responder> class ProxyService : public Kuv::StateMachine {
   Inputs const in;
   explicit ProxyService(Inputs inputs) : in(std::move(inputs)), tryAgain_(Kuv::activityManager().clock()) {
     watch(&tryAgain_, &Kuv::Alarm::due, &ProxyService::enableResponder);
-    macsIs();
   }
 
   // No MAC, or one that nobody has written yet: nobody is answered on the interface. Tells whether that is new.
@@ -46,7 +45,7 @@ template <class Responder> class ProxyService : public Kuv::StateMachine {
     if (responderDel()) TRACE(2, "vrf {} disabling {} responder SM", in.vrfName, Responder::service);
   }
 
-  KUV_CHILD(Macs, macs)
+  KUV_PART(Macs, macs)
   KUV_CHILD(Responder, responder)
 
  private:

@@ -153,11 +153,6 @@ using MonitoredNexthopAgent::Client, MonitoredNexthopAgent::OpIntfIdClient;
 using MonitoredNexthopAgent::clients, MonitoredNexthopAgent::opIntfIdClients;
 }  // namespace
 
-Mounts::Mounts() {
-  allClientsConfigIs();
-  opIntfIdClientsConfigIs();
-}
-
 String Mounts::proactiveArpClientPath(Client client) const {
   return "arp/proactive/config/" + Kuv::stringValue(client);
 }

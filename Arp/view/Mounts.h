@@ -26,7 +26,6 @@ using namespace Model;
 
 class Mounts : public Kuv::Entity {
  public:
-  Mounts();
   void doMount(AgentBase::CAgent& agent) const;
   void shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group, Ptr<KuvSharedMem::EntityManager const> const& tables);
   // False: something is missing.
@@ -35,8 +34,8 @@ class Mounts : public Kuv::Entity {
 
   String proactiveArpClientPath(MonitoredNexthopAgent::Client client) const;
   String proactiveArpOpIntfIdClientPath(MonitoredNexthopAgent::OpIntfIdClient client) const;
-  KUV_CHILD(ProactiveArp::AllClientsConfig, allClientsConfig)  // the clients' tables
-  KUV_CHILD(ProactiveArp::OpIntfIdClientsConfig, opIntfIdClientsConfig)
+  KUV_PART(ProactiveArp::AllClientsConfig, allClientsConfig)  // the clients' tables
+  KUV_PART(ProactiveArp::OpIntfIdClientsConfig, opIntfIdClientsConfig)
 
   KUV_ATTRIBUTE(Ptr<File::Config>, activeFileConfig)
   KUV_ATTRIBUTE(Ptr<File::Status>, activeFileStatus)

@@ -36,8 +36,6 @@ class VrfFib : public Kuv::Entity {
       throw std::runtime_error("its routes cannot be mounted");
     trieBuilderIs({routeStatus(), trieIs()});
     trie6BuilderIs({routeStatus6(), trie6Is()});
-    mnhClientNexthopIs();
-    mnhClientNexthopAggIs();
   }
   MountedTable<Quarm::Fib::RouteStatus> const routeStatus;
   MountedTable<Quarm::Fib6::RouteStatus> const routeStatus6;
@@ -46,8 +44,8 @@ class VrfFib : public Kuv::Entity {
   KUV_CHILD(Routing6::Trie, trie6)
   KUV_CHILD(Routing::TrieBuilder, trieBuilder)
   KUV_CHILD(Routing6::TrieBuilder, trie6Builder)
-  KUV_CHILD(ClientNexthop, mnhClientNexthop)
-  KUV_CHILD(ClientNexthopAgg, mnhClientNexthopAgg)
+  KUV_PART(ClientNexthop, mnhClientNexthop)
+  KUV_PART(ClientNexthopAgg, mnhClientNexthopAgg)
 
   template <class P> FibOf<P> of() const {
     if constexpr (std::is_same_v<P, Prefix>) {

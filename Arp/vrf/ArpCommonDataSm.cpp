@@ -15,8 +15,6 @@ void ManagerContext::handleDestruction() {
 
 ArpCommonDataSm::ArpCommonDataSm(Inputs inputs) : VrfFollower(std::move(inputs)) {
   TRACE(8, "");
-  arpStatusIs();
-  arpVrfStatusDirIs();
   follow();
 }
 

@@ -32,8 +32,8 @@ class ArpCommonDataSm : public Arp::VrfFollower {
   void initArpManager();  // the default VRF's
   void managerForVrfIs(VrfName const& vrfName);
 
-  KUV_CHILD(Arp::NeighborDir, arpStatus)
-  KUV_CHILD(Arp::ArpVrfStatusDir, arpVrfStatusDir)
+  KUV_PART(Arp::NeighborDir, arpStatus)
+  KUV_PART(Arp::ArpVrfStatusDir, arpVrfStatusDir)
   KUV_CHILD(Arp::AllVrfDir, allVrfDir)
   KUV_CHILDREN(VrfName, ManagerContext, managerPerVrf)
 

@@ -7,7 +7,6 @@ namespace Arp {
 VrfRoot::VrfRoot(Inputs inputs) : VrfManagers(std::move(inputs)), tryAgain_(in.shared.clock) {
   TRACE(8, "initializing root for vrf {}", in.vrf.vrfName);
   watch(&tryAgain_, &Kuv::Alarm::due, [this] { handleReadiness(*nsId(), mirror_); });
-  netlinkSocketIs();
   handleShared();
 }
 

@@ -53,8 +53,8 @@ class VrfRoot : public VrfManagers, public TableReader {
     }
   }
 
-  KUV_CHILD(NetlinkSocket, netlinkSocket)  // in the VRF's namespace
-  KUV_CHILD(ArpRefresh, arpRefresh)        // probes neighbours there
+  KUV_PART(NetlinkSocket, netlinkSocket)  // in the VRF's namespace
+  KUV_CHILD(ArpRefresh, arpRefresh)       // probes neighbours there
   KUV_CHILD(DispatchQuarmArpEntry, refreshDispatcher)
   KUV_CHILD(ArpMonitor::ArpMonitorSm, arpMonitorSm)
   KUV_CHILD(MonitorMacSm, monitorMacSm)

@@ -72,7 +72,6 @@ Machine::Machine(char const* name, Mode mode, SmControl control, char const* tra
       scan_(std::make_unique<Scan>(*this)) {
   if (!control_.scheduler) control_.scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler();
   bkHandleIs(control_.bkHandle);
-  outputStateIs();
   watch(this, &Machine::changed, [](Change const& change) { change.feed.handle(change.key, change.old); });
 }
 

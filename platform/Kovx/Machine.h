@@ -81,7 +81,7 @@ template <class... K> struct Into<void, K...> {
 class Machine : public Kuv::StateMachine {
  public:
   ~Machine() override;
-  KUV_CHILD(OutputState, outputState)
+  KUV_PART(OutputState, outputState)
   KUV_CHILDREN(String, Kovkit::Task, task)
   bool ready() const { return outputState()->ready(); }
   bool idle() const;  // ready, and no change is waiting

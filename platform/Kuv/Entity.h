@@ -9,6 +9,7 @@
 //   KUV_SET(Type, x)                x() to walk, xHas(member), xIs(member), xDel(member), xDelAll()
 //   KUV_CHILD(Type, x)              x(), xIs(inputs), xDel(): an entity that this one owns
 //   KUV_CHILDREN(Key, Type, x)      the same with owned entities: xIs(key, inputs), xIs(key, child), the rest as a map
+//   KUV_PART(Type, x)               a KUV_CHILD that needs no inputs, and so is there from the beginning
 //   KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
 //
 // A setter stores, calls every watcher (xChanged, with the key and the old value), then returns; what does not change
@@ -498,6 +499,13 @@ template <class T> class Child : public ChildBase {
   Impl::Maker maker() const override { return Impl::maker<T>(); }
 };
 
+namespace Impl {
+// Stands behind an owned child and makes it.
+struct Begun {
+  template <class T> explicit Begun(Child<T>& child) { child.is({}); }
+};
+}  // namespace Impl
+
 template <class K, class T> class Children : public Map<K, Ptr<T>> {
   using Entry = Impl::ValueEntry<K, Ptr<T>>;
 
@@ -588,6 +596,10 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
   KUV_LAZY Kuv::Ptr<Type> x##Is(Kuv::InputsOf<Type> inputs = {}) { return x##_.is(std::move(inputs)); } \
   KUV_LAZY Kuv::Ptr<Type> x##Del() { return x##_.del(); }                                               \
   Kuv::Signal<Kuv::Ptr<Type> const&> const& x##Changed() const { return x##_.changed; }
+
+#define KUV_PART(Type, x) \
+  KUV_CHILD(Type, x)      \
+  [[no_unique_address]] Kuv::Impl::Begun x##Begun_{x##_};
 
 #define KUV_CHILDREN(Key, Type, x)                                                                     \
   KUV_DECLARED(x)                                                                                      \

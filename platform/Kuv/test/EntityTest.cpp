@@ -40,6 +40,7 @@ struct Switch : Kuv::Entity {
   KUV_MAP(String, Ptr<Port>, byLabel, ->name())
   KUV_CHILDREN(String, Port, port)
   KUV_CHILD(Port, console)
+  KUV_PART(Port, fan)
 };
 
 TEST_F(Entity, TellsOfEachRealChangeInsideTheSetter) {
@@ -130,6 +131,7 @@ TEST_F(Entity, AWalkSurvivesEveryChange) {
 
 TEST_F(Entity, JsonGivesTheSameEntityBackAndIsRefusedWithItsPlace) {
   auto const unit = make<Switch>();
+  EXPECT_EQ(unit->fan()->path(), "/fan");
   unit->titleIs("a \"b\"\n\xff{");
   unit->modeIs(Mode::static_);
   unit->placeIs(Place{3, "007"});

@@ -177,35 +177,4 @@ void ArpManagerBase::maybeAddOrDeleteFecVrfList(FecId const& fecId) {
   if (list->vrfName().empty()) lists.fecVrfListDel(fecId);
 }
 
-// ---- for whoever examines a running manager
-
-FecId ArpManagerBase::prefixToAdjacency(IpGenPrefix const& prefix) const {
-  for (auto const& [addr, below] : place().from(prefix.ipGenAddr())) {
-    if (!prefix.contains(addr)) break;
-    if (below.prefix == prefix) return below.fecId;
-  }
-  return {};
-}
-
-Ptr<PrefixList const> ArpManagerBase::pendingPrefixesForFec(FecId const& fecId) const {
-  return fib.forwardingStatus->fecDirectHas(fecId) ? nullptr : adjacencyToPrefix(fecId);
-}
-
-FecId ArpManagerBase::pendingPrefixToFec(IpGenPrefix const& prefix) const {
-  auto const fecId = prefixToAdjacency(prefix);
-  return pendingPrefixesForFec(fecId) ? fecId : FecId();
-}
-
-std::vector<IpGenAddr> ArpManagerBase::pendingIpsForFec(FecId const& fecId) const {
-  std::vector<IpGenAddr> waiting;
-  for (auto const& [addr, below] : place()) {
-    if (below.fecId == fecId && pendingPrefixesForFec(fecId)) waiting.push_back(addr);
-  }
-  return waiting;
-}
-
-Ptr<AddrSet> ArpManagerBase::pendingStaticIpsForPrefix(IpGenPrefix const& prefix) const {
-  return pendingPrefixToFec(prefix) == FecId() ? nullptr : fib.neighborsPerPrefix->ipsForPrefix(prefix);
-}
-
 }  // namespace Arp

@@ -147,20 +147,6 @@ class ArpActiveManager : public ArpManagerCommon {
   KUV_ATTRIBUTE(U32, reconcileDone)         // reviews started
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
-  // ---- For whoever examines a running manager; the agent does without.
-  void handleArpChg(KernelNetInfo::InterfaceKey ifKey, IpAddr addr) { handleKernelArp(ifKey.value, addr); }
-  void handleNeighborChg(KernelNetInfo::InterfaceKey ifKey, Ip6Addr const& addr) { handleKernelArp(ifKey.value, addr); }
-  bool handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted) {
-    return deleted ? processKniEntryDelete(addr, intfId) : processKniEntryAdd(addr, intfId);
-  }
-  void addStaticNeighbor(IpGenAddr const& addr, IntfId intfId) { processInputStatusEntryAdd(addr, intfId); }
-  void updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted);
-  bool prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const;
-  Table::ArpEntry getQuarmEntry(IpGenAddr const& addr, IntfId intfId) const;
-  void updateQuarmEntry(Table::ArpEntry const& entry) { quarmEntries().set(entry); }
-  void updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId);
-  Table::ArpEntry arpQuarmEntryDel(Table::ArpKey const& key) { return quarmEntries().del(key); }
-
  protected:
   ActiveManagerInputs const active;  // with an empty status or input for one that was null
 
@@ -233,6 +219,18 @@ class ArpActiveManager : public ArpManagerCommon {
   char const* const name_;
   Kuv::Alarm retry_;
   Kuv::Seconds retrySince_ = 0;  // when it was armed, or last came
+
+ public:  // Examined.cpp: for whoever examines a running manager. The agent does without.
+  void handleArpChg(KernelNetInfo::InterfaceKey ifKey, IpAddr addr);
+  void handleNeighborChg(KernelNetInfo::InterfaceKey ifKey, Ip6Addr const& addr);
+  bool handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted);
+  void addStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
+  void updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted);
+  bool prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const;
+  Table::ArpEntry getQuarmEntry(IpGenAddr const& addr, IntfId intfId) const;
+  void updateQuarmEntry(Table::ArpEntry const& entry);
+  void updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId);
+  Table::ArpEntry arpQuarmEntryDel(Table::ArpKey const& key);
 };
 
 }  // namespace Arp

@@ -104,26 +104,6 @@ class ArpManagerBase : public ArpActiveManager {
     doUpdateClientNexthop(add, addr, intfId, "Fib");
   }
 
-  // ---- For whoever examines a running manager; the agent does without.
-  FecId prefixToAdjacency(IpGenPrefix const& prefix) const;  // on which the neighbours below a prefix depend
-  // Who waits for a FEC depends on one that the FIB does not have.
-  Ptr<PrefixList const> pendingPrefixesForFec(FecId const& fecId) const;
-  FecId pendingPrefixToFec(IpGenPrefix const& prefix) const;
-  std::vector<IpGenAddr> pendingIpsForFec(FecId const& fecId) const;
-  Ptr<AddrSet> pendingStaticIpsForPrefix(IpGenPrefix const& prefix) const;
-  void handleGenRoute(IpGenPrefix const& prefix) { handleRoute(prefix); }
-  void updateEntryForPrefix(IpGenPrefix const& prefix) { settleLater(prefix.ipGenAddr()); }
-  void processDeletedInputConfigEntry(InputConfigKey const& key) { settleAddress(key.addr); }
-  void maybeAddStaticNeighbor(IpGenAddr const& addr, IntfId intfId) { maybeAddBackStaticNeighbor(addr, intfId); }
-  bool shouldKeepOnInterface(IpGenAddr const& addr, IntfId intfId) const {
-    return shouldKeepStaticOnInterface(addr, intfId);
-  }
-  IntfId clientNexthop(ClientNexthopKey const& key) const { return fib.clientNexthopStatus->clientNexthop(key); }
-  KUV_ATTRIBUTE(bool, standby)
-  KUV_ATTRIBUTE(U32, pendingAttempt)
-  KUV_ATTRIBUTE(U32, pendingAttempts, 3)
-  KUV_ATTRIBUTE(Kuv::Seconds, pendingDelay, 5)
-
  protected:
   AdjacencyInputs const fib;
   Kovkit::Passes nexthops_;  // over those that there are when the manager begins
@@ -164,6 +144,24 @@ class ArpManagerBase : public ArpActiveManager {
   void follow(Place const& place, IpGenAddr const& addr, int by);
   void dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by);
   void maybeAddOrDeleteFecVrfList(FecId const& fecId);
+
+ public:  // Examined.cpp: for whoever examines a running manager. The agent does without.
+  FecId prefixToAdjacency(IpGenPrefix const& prefix) const;  // on which the neighbours below a prefix depend
+  // Who waits for a FEC depends on one that the FIB does not have.
+  Ptr<PrefixList const> pendingPrefixesForFec(FecId const& fecId) const;
+  FecId pendingPrefixToFec(IpGenPrefix const& prefix) const;
+  std::vector<IpGenAddr> pendingIpsForFec(FecId const& fecId) const;
+  Ptr<AddrSet> pendingStaticIpsForPrefix(IpGenPrefix const& prefix) const;
+  void handleGenRoute(IpGenPrefix const& prefix);
+  void updateEntryForPrefix(IpGenPrefix const& prefix);
+  void processDeletedInputConfigEntry(InputConfigKey const& key);
+  void maybeAddStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
+  bool shouldKeepOnInterface(IpGenAddr const& addr, IntfId intfId) const;
+  IntfId clientNexthop(ClientNexthopKey const& key) const;
+  KUV_ATTRIBUTE(bool, standby)
+  KUV_ATTRIBUTE(U32, pendingAttempt)
+  KUV_ATTRIBUTE(U32, pendingAttempts, 3)
+  KUV_ATTRIBUTE(Kuv::Seconds, pendingDelay, 5)
 };
 
 // The manager of one family: its route table, and its virtual addresses.
@@ -187,10 +185,6 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   Adjacency adjacencyOf(IpGenAddr const& addr) const override;
   void handleFibNexthop(IpGenAddr const& addr);
 
-  // ---- For whoever examines a running manager, which looks into the tables itself.
-  RouteInfoOf<P> getRouteAndFecInfo(IpGenPrefix const& prefix) const;
-  KUV_MAP(P, typename RoutesOf<P>::Route, prefixToRoute, .key)
-
  private:
   bool ipIntfHas(IntfId intfId) const override { return Family::intfs(*in.ipStatus).has(intfId); }
   bool isArpEntryRequired(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const override;
@@ -199,6 +193,10 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   void followVirtualIps();
   bool isVirtual(IpGenAddr const& addr) const override;
   void handleVirtualIpAsReceiveRoute();
+
+ public:  // For whoever examines a running manager, which looks into the tables itself.
+  RouteInfoOf<P> getRouteAndFecInfo(IpGenPrefix const& prefix) const;
+  KUV_MAP(P, typename RoutesOf<P>::Route, prefixToRoute, .key)
 };
 using ArpManager = AdjacencyManager<Ipv4>;
 using ArpIp6Manager = AdjacencyManager<Ipv6>;

@@ -167,16 +167,6 @@ bool ArpActiveManager::maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId 
   return true;
 }
 
-bool ArpActiveManager::prefixHasMatchingStaticEntry(IpGenPrefix const& prefix) const {
-  auto const index = active.inputPerAfVrf->addressIntfs();
-  auto const configured = index ? index->address(prefix.ipGenAddr()) : nullptr;
-  if (!configured) return false;
-  for (auto const& intfId : configured->intfs()) {
-    if (permanentConfig(prefix.ipGenAddr(), intfId)) return true;
-  }
-  return false;
-}
-
 // ---- learned neighbours
 
 void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, Entry const& old,
@@ -208,10 +198,6 @@ void ArpActiveManager::setInputStatusForDynamic(InputConfigEntry const& entry) {
   inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), entry.intfId).get(), entry);
   active.refreshDispatcher->dispatchArpEntry(
       {{common.vrfId, entry.addr, entry.intfId}, entry.ethAddr, false, entry.source});
-}
-
-void ArpActiveManager::updatePermanentEntriesForAddress(IpGenAddr const& addr, bool deleted) {
-  for (auto const intfId : permanentIntfs(addr)) handleGenArp(addr, intfId, EntryType::staticArp, deleted);
 }
 
 }  // namespace Arp

@@ -71,11 +71,4 @@ void ArpActiveManager::resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr cons
   }
 }
 
-Table::ArpEntry ArpActiveManager::getQuarmEntry(IpGenAddr const& addr, IntfId intfId) const {
-  return quarmEntries().get({common.vrfId, addr, intfId});
-}
-void ArpActiveManager::updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId) {
-  if (getQuarmEntry(addr, intfId) != Table::ArpEntry()) quarmedArpEntryIs(addr, intfId);
-}
-
 }  // namespace Arp

@@ -160,7 +160,7 @@ bool ArpFileRestoreSm::isArpEntryInQuarm(Target const& target, IpGenAddr const& 
   auto const ids = in.vrfNameToIdMapWrapper->nameToIdMap();
   if (!ids || !ids->vrfNameToIdHas(target.vrfName)) return false;
   Arp::Table::ArpKey const key{ids->vrfNameToId(target.vrfName), addr, target.intfId};
-  return addr.isV4() ? in.arpQuarm->arpEntryHas(key) : in.arpQuarm->neighborEntryHas(key);
+  return in.arpQuarm->of(addr.af()).has(key);
 }
 
 bool ArpFileRestoreSm::isArpEntryStatic(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const {

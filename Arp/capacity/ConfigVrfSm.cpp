@@ -52,7 +52,7 @@ template <class Cache> void IntfCacheSm<Cache>::handleNexthop(IpGenAddr const& a
   Table::ArpKey const key{in.vrf.vrfId, address, in.intfState->intfId()};
   TRACE(8, "next-hop {} {} on {}", address, isNexthop ? "added" : "deleted", key.intfId);
   if (isNexthop) return rule->handleNexthopAdd(key);
-  auto const entry = Cache::rows(*in.vrf.arpQuarm).get(key);
+  auto const entry = in.vrf.arpQuarm->of(Cache::af).get(key);
   if (entry != Table::ArpEntry()) rule->handleNexthopDel(entry);
 }
 

@@ -7,7 +7,6 @@ namespace Arp::CacheCapacity {
 
 struct ArpCache {
   static constexpr AddressFamily af = Kovnet::ipv4();
-  static auto const& rows(Table::Status const& table) { return table.arpEntry_; }
   static auto& statuses(StatusDir& all) { return all.arpIntfStatus_; }
   static auto capacity(IntfState const& intf) { return intf.arpCacheCapacity(); }
   static constexpr auto capacityChanged = &IntfState::arpCacheCapacityChanged;
@@ -17,7 +16,6 @@ struct ArpCache {
 
 struct NbrCache {
   static constexpr AddressFamily af = Kovnet::ipv6();
-  static auto const& rows(Table::Status const& table) { return table.neighborEntry_; }
   static auto& statuses(StatusDir& all) { return all.nbrIntfStatus_; }
   static auto capacity(IntfState const& intf) { return intf.nbrCacheCapacity(); }
   static constexpr auto capacityChanged = &IntfState::nbrCacheCapacityChanged;

@@ -50,7 +50,7 @@ void NetlinkCodef::backlogProcessElem(Table::ArpKey const& key) {
 }
 
 char const* NetlinkCodef::whyIgnored(Table::ArpKey const& key) const {
-  auto const entry = key.addr.isV4() ? in.arpQuarm->arpEntry(key) : in.arpQuarm->neighborEntry(key);
+  auto const entry = in.arpQuarm->of(key.addr.af()).get(key);
   if (entry == Table::ArpEntry()) return "entry is no longer in ArpQuarm";
   if (entry.isStatic) return "entry is now static";
   if (!in.all->dispatcher(key.addr.af())->dispatcherByIntfHas({key.vrfId, key.intfId}))

@@ -14,7 +14,7 @@ template <class Cache> AfArpQuarmWaitSmBase<Cache>::AfArpQuarmWaitSmBase(Inputs 
     : WaitSmBase(inputs.scheduler, Cache::walkTask, Cache::interrupterTask), in(std::move(inputs)) {
   this->watch(in.dispatcherByAf, &DispatcherByAddressFamily::dispatcherByIntfChanged,
               &AfArpQuarmWaitSmBase::handleDispatcherByIntf);
-  this->watch(&Cache::rows(*in.arpQuarm), &std::decay_t<decltype(Cache::rows(*in.arpQuarm))>::changed,
+  this->watch(&in.arpQuarm->of(Cache::af), &Quarm::QuarmMap<Table::ArpEntry>::changed,
               &AfArpQuarmWaitSmBase::addToInterruptBacklog);
   for (auto const& [key, dispatcher] : in.dispatcherByAf->dispatcherByIntf()) handleDispatcherByIntf(key);
 }
@@ -36,7 +36,7 @@ template <class Cache> bool AfArpQuarmWaitSmBase<Cache>::walkStartedNotification
   if (pending_.byIntf.empty()) return false;
   loading_ = std::exchange(pending_, {});
   loading_.updateDispatcherState(State::loading);
-  if (!Cache::rows(*in.arpQuarm).walk().empty()) return true;
+  if (!in.arpQuarm->of(Cache::af).walk().empty()) return true;
   walkFinishedNotification();
   return false;
 }
@@ -44,7 +44,7 @@ template <class Cache> bool AfArpQuarmWaitSmBase<Cache>::walkStartedNotification
 template <class Cache> Kovkit::WalkRet AfArpQuarmWaitSmBase<Cache>::walk() {
   U32 count = 0;
   if (loading_.byIntf.empty()) return {false, count};
-  auto const all = Cache::rows(*in.arpQuarm).walk();
+  auto const all = in.arpQuarm->of(Cache::af).walk();
   for (auto const& [key, entry] : walkerBookmark_ ? all.from(*walkerBookmark_) : all) {
     if (count > 0 && mustYield()) {
       TRACE(8, "yielding at {} after processing {} items", key, count);
@@ -76,7 +76,7 @@ template <class Cache> void AfArpQuarmWaitSmBase<Cache>::processInterrupterBackl
 
 template <class Cache> void AfArpQuarmWaitSmBase<Cache>::processElemFromInterrupterBacklog(Table::ArpKey const& key) {
   Table::ArpEntry entry;
-  switch (Cache::rows(*in.arpQuarm).find(key, entry)) {
+  switch (in.arpQuarm->of(Cache::af).find(key, entry)) {
     case Quarm::Found::yes: return handleArpEntryAddOrModify(entry);
     case Quarm::Found::no: return handleArpKeyDelete(key);
     case Quarm::Found::unreadable: TRACE(1, "neighbor {} on {} cannot be read", key.addr, key.intfId);

@@ -212,9 +212,7 @@ Kuv::Optional<ArpGenEntryStatus> ArpManagerCommon::kniToGenEntryStatus(IpGenAddr
 
 // ---- the neighbour table
 
-Quarm::QuarmMap<Table::ArpEntry>& ArpManagerCommon::quarmEntries() const {
-  return ipv4() ? common.arpQuarm->arpEntry_ : common.arpQuarm->neighborEntry_;
-}
+Quarm::QuarmMap<Table::ArpEntry>& ArpManagerCommon::quarmEntries() const { return common.arpQuarm->of(af_); }
 
 bool ArpManagerCommon::quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId) {
   Brisktrace::BlockTimer const timer("quarmedArpEntryIs");

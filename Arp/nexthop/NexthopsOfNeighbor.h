@@ -22,7 +22,7 @@ inline Entry neighborOf(Entry const& nexthop) {
 inline Quarm::Found findNeighbor(Arp::Table::Status const& table, Vrf::VrfIdMap::VrfId vrfId, Entry const& nexthop,
                                  Arp::Table::ArpEntry& found) {
   auto const [addr, intf] = neighborOf(nexthop);
-  return (addr.isV4() ? table.arpEntry_ : table.neighborEntry_).find({vrfId, addr, intf}, found);
+  return table.of(addr.af()).find({vrfId, addr, intf}, found);
 }
 
 class NexthopsOfNeighbor {

@@ -20,10 +20,7 @@ struct DispatchArpEntry : Kuv::Entity {
 
 // Whether the table has this neighbour, with this MAC and as static or not as it is here; its source may be another.
 inline bool inQuarm(Table::Status const& arpQuarm, Table::ArpEntry const& entry) {
-  auto const& addr = entry.key.addr;
-  auto const stored = addr.isV4()   ? arpQuarm.arpEntry(entry.key)
-                      : addr.isV6() ? arpQuarm.neighborEntry(entry.key)
-                                    : Table::ArpEntry();
+  auto const stored = arpQuarm.of(entry.key.addr.af()).get(entry.key);
   return stored != Table::ArpEntry() && stored.ethAddr == entry.ethAddr && stored.isStatic == entry.isStatic;
 }
 

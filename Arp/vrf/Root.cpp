@@ -256,9 +256,8 @@ void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
 // ---- What becomes of the VRF's neighbours
 
 void VrfRoot::handleArpEntry(Table::ArpKey const& key) {
-  auto const& arpQuarm = *in.shared.mounts->arpQuarm();
   Table::ArpEntry entry;
-  auto const found = (key.addr.isV4() ? arpQuarm.arpEntry_ : arpQuarm.neighborEntry_).find(key, entry);
+  auto const found = in.shared.mounts->arpQuarm()->of(key.addr.af()).find(key, entry);
   if (found == Quarm::Found::unreadable) return;
   bool const isAdd = found == Quarm::Found::yes;
   if (monitoredNexthopSm()) monitoredNexthopSm()->handleArpOrNeighEntry(key, isAdd);

@@ -198,9 +198,8 @@ void VrfFollower::withdrawIfDead(Table::ArpKey const& key) {
   auto const vrf = holder == vrfOfId_.end() ? nullptr : served(holder->second);
   if (vrf ? !vrf->leaving() : !isDead(key.vrfId)) return;
   if (auto const manager = vrf ? vrf->manager(key.addr.af()) : nullptr) return manager->withdraw(key.addr, key.intfId);
-  auto& arpQuarm = *in.shared.mounts->arpQuarm();
+  in.shared.mounts->arpQuarm()->of(key.addr.af()).del(key);
   bool const v4 = key.addr.isV4();
-  (v4 ? arpQuarm.arpEntry_ : arpQuarm.neighborEntry_).del(key);
   (v4 ? in.shared.attHostV4DelDispatcher : in.shared.attHostV6DelDispatcher)
       ->dispatchAttachedHost({key.vrfId, v4 ? Ipv4::noRoute() : Ipv6::noRoute(), key.addr, key.intfId});
 }

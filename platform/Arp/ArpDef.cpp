@@ -20,7 +20,7 @@ class ArpDefWalk : public Pelmo::Node {
     return there == all().end() ? Pelmo::make<ArpDefWalk>(table, v6, clock) : there->second;
   }
   ArpDefWalk(Ptr<Table::Status const> const& table, bool v6, Ptr<Kuv::Clock const> const& clock)
-      : table_(table), rows_(v6 ? table->neighborEntry_ : table->arpEntry_), place_(table.get(), v6), run_(clock) {
+      : table_(table), rows_(table->of(v6 ? Kovnet::ipv6() : Kovnet::ipv4())), place_(table.get(), v6), run_(clock) {
     all()[place_] = this;
   }
   ~ArpDefWalk() override { all().erase(place_); }

@@ -127,6 +127,10 @@ struct Status : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(ArpEntry, arpEntry)       // IPv4
   QUARM_ROWS(ArpEntry, neighborEntry)  // IPv6
+  Quarm::QuarmMap<ArpEntry>& of(AddressFamily af) { return af == Kovnet::ipv6() ? neighborEntry_ : arpEntry_; }
+  Quarm::QuarmMap<ArpEntry> const& of(AddressFamily af) const {
+    return af == Kovnet::ipv6() ? neighborEntry_ : arpEntry_;
+  }
 };
 
 }  // namespace Table

@@ -1,13 +1,13 @@
 // An active manager, as its queues and reviews see it: every operation is a call on the manager, in the same turn.
 #pragma once
 
-#include "Arp/queue/ManagerWrapperBase.h"
+#include "Arp/manager/ArpActiveManager.h"
 
 namespace Arp {
 
-template <class Manager> class ArpStatusManagerWrapper : public ManagerWrapperBase {
+class ArpStatusManagerWrapper : public ManagerWrapperBase {
  public:
-  explicit ArpStatusManagerWrapper(Manager* mgr) : mgr(*mgr) {}
+  explicit ArpStatusManagerWrapper(ArpActiveManager* mgr) : mgr(*mgr) {}
   L3::VrfName vrfName() const override { return mgr.vrfName(); }
   AddressFamily managerAf() const override { return mgr.managerAf(); }
   String managerName() const override { return mgr.managerName(); }
@@ -43,10 +43,9 @@ template <class Manager> class ArpStatusManagerWrapper : public ManagerWrapperBa
   void updateReviewedOnce() override { mgr.updateReviewedOnce(); }
 
  private:
-  Manager& mgr;
+  ArpActiveManager& mgr;
 };
-class ArpActiveManager;
-using ArpManagerWrapper = ArpStatusManagerWrapper<ArpActiveManager>;
-using ArpIp6ManagerWrapper = ArpManagerWrapper;
+using ArpManagerWrapper = ArpStatusManagerWrapper;
+using ArpIp6ManagerWrapper = ArpStatusManagerWrapper;
 
 }  // namespace Arp

@@ -1,11 +1,12 @@
 // A VRF for neighbour managers: a namespace with interfaces, hosts on the other side, the kernel mirrored into the real
 // tables, and everything that a manager is made from.
 //
-//   Bed bed;
-//   bed.routeIs("10.1.0.0/24", {e1});
-//   bed.active();
-//   bed.configure("10.1.0.7", e1, mac7);
-//   EXPECT_TRUE(comes([&] { return bed.published() == ...; }));
+//   Ptr<Bed> const bed = Pelmo::make<Bed>();
+//   bed->cable("Ethernet1", "10.1.0.1/24");
+//   bed->routeIs("10.1.0.0/24", {e1});
+//   bed->active();
+//   bed->configure("10.1.0.7", e1, mac7);
+//   EXPECT_TRUE(comes([&] { return bed->published() == ...; }));
 //
 // The clock stands; pass(s) moves it. What the kernel does takes its own time, and comes() waits for it.
 #pragma once

@@ -110,7 +110,7 @@ bool ArpFileRestoreSm::restorePass() {
   while (at != waiting.end()) {
     auto const& [key, mac] = *at;
     if (target.intfId != key.intfId) targetIs(target, key.intfId);
-    if (isDone(target, key.addr, mac)) {
+    if (restoreNeighbor(target, key.addr, mac)) {
       at = waiting.erase(at);
       ++restore_->done;
     } else {
@@ -121,7 +121,7 @@ bool ArpFileRestoreSm::restorePass() {
   return at == waiting.end();
 }
 
-bool ArpFileRestoreSm::isDone(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const {
+bool ArpFileRestoreSm::restoreNeighbor(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const {
   if (target.ifIndex == 0) return false;
   if (mac == target.routedAddr) {
     TRACE(2, "Skipping ip {} as ethAddr is our interface routed addr {}", addr, mac);

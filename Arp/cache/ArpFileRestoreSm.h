@@ -46,7 +46,7 @@ class ArpFileRestoreSm : public Kuv::StateMachine {
   void handleRun();
   bool parseInputFile();
   bool restorePass();
-  bool isDone(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;
+  bool restoreNeighbor(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;  // false: it waits
   bool isOwn(IntfId intfId, IpGenAddr const& addr) const;
   bool isArpEntryInQuarm(Target const& target, IpGenAddr const& addr) const;
   bool isArpEntryStatic(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;

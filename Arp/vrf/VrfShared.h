@@ -41,8 +41,8 @@ struct VrfShared {
   Ptr<Kovkit::TimerWheel> timerWheel;
   Ptr<CommonData> arpCommonData;
   Ptr<AllVrfDir> allVrfDir;
-  Ptr<Input::Root> inputRoot;  // this and the views below: null on a standby supervisor
-  Ptr<IpIntfConfigSm> ipIntfConfigSm;
+  Ptr<Input::Root> inputRoot;
+  Ptr<IpIntfConfigSm> ipIntfConfigSm;  // this and the next two: null on a standby supervisor
   Ptr<IpIntfStatusSm> ipIntfStatusSm;
   Ptr<Ip6IntfStatusSm> ip6IntfStatusSm;
   Ptr<VrfMasksForVirtualIp> vrfMasksForVirtualIp;

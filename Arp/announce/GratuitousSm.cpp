@@ -154,7 +154,8 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
     changingIntfsDel(intfId);
     told_.erase(intfId);
   }
-  if (!transmitSlice()) return run_.timeMinIs(0);
+  if (pass_.empty()) pass_.add(gratCodef(), [this](auto const& item) { send(item.first, item.second); });
+  if (!pass_.slice(run_)) return run_.timeMinIs(0);
   txDropsInc(rawTxPam_->takeDrops());
   txErrorsInc(rawTxPam_->takeErrors());
   if (!gratCodef().empty()) return run_.timeMinIs(Kuv::System::currentTime() + betweenPasses);
@@ -178,28 +179,12 @@ template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId
   return true;
 }
 
-// False: it goes on at the bookmark.
-template <class Family> bool GratuitousSm<Family>::transmitSlice() {
-  bool sent = false;
-  auto const all = gratCodef();
-  for (auto const& [key, entry] : bookmark_ ? all.from(*bookmark_) : all) {
-    if (sent && run_.shouldYield()) {
-      bookmark_ = key;
-      return false;
-    }
-    sent |= send(key, entry);
-  }
-  bookmark_.reset();
-  return true;
-}
-
-template <class Family> bool GratuitousSm<Family>::send(GratCodefKey const& key, GratCodefEntry entry) {
+template <class Family> void GratuitousSm<Family>::send(GratCodefKey const& key, GratCodefEntry entry) {
   if (auto const why = obsolete(key); !why.empty()) {
     TRACE(9, "{}", why);
-    gratCodefDel(key);
-    return false;
+    return void(gratCodefDel(key));
   }
-  if (!transmit(key, entry.sendReply)) return false;
+  if (!transmit(key, entry.sendReply)) return;
   bool const first = entry.txRemaining == Family::packets;
   entry.sendReply = !entry.sendReply;
   if (--entry.txRemaining > 0) {
@@ -207,10 +192,9 @@ template <class Family> bool GratuitousSm<Family>::send(GratCodefKey const& key,
   } else {
     gratCodefDel(key);
   }
-  if (!toggleArpGratuitousNeighborResolutionEnabled()) return true;
+  if (!toggleArpGratuitousNeighborResolutionEnabled()) return;
   if (first && macChanged(key.intfId)) updateIntfToMac(key.intfId);
   if (!ethIntfStatusSmHas(key.intfId)) Family::macs(*in.arpIntfToMacDir).del(key.intfId);
-  return true;
 }
 
 template <class Family> String GratuitousSm<Family>::obsolete(GratCodefKey const& key) const {

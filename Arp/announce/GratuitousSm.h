@@ -22,7 +22,7 @@
 
 #include "Arp/announce/Families.h"
 #include "Arp/view/AllVrfDir.h"
-#include "Kovkit/Run.h"
+#include "Kovkit/Passes.h"
 #include "Kovnet/Pam.h"
 #include "Model/Virtual.h"
 
@@ -121,8 +121,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   void handleEthIntfStatus(IntfId const& intfId);
   void handleTime();
   bool mustWait(IntfId const& intfId, U32 deadline);
-  bool transmitSlice();
-  bool send(GratCodefKey const& key, GratCodefEntry entry);
+  void send(GratCodefKey const& key, GratCodefEntry entry);
   String obsolete(GratCodefKey const& key) const;  // why it is not to be announced any more; empty: it is
   bool kernelHas(VrfName const& vrf, IntfId const& intfId, EthAddr const& mac) const;
   bool transmit(GratCodefKey const& key, bool reply);
@@ -130,7 +129,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
 
   Kovkit::Run run_;
   std::map<IntfId, std::set<VrfIpPair>> told_;  // the addresses of changingIntfs that have been announced
-  std::optional<GratCodefKey> bookmark_;        // where an interrupted pass goes on
+  Kovkit::Passes pass_;                         // over gratCodef
   Ptr<Kovnet::RawTxPam> const rawTxPam_ = Pelmo::make<Kovnet::RawTxPam>("Gratuitous");
 };
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Kovkit/Run.h"
+#include "Kovkit/Passes.h"
 
 namespace Arp {
 
@@ -48,24 +48,21 @@ class ArpDefWalk : public Pelmo::Node {
   }
   void slice() {
     Ptr<ArpDefWalk> const hold(this);
-    if (!bookmark_) begin();
-    bool visited = false;
-    for (auto const& [key, entry] : bookmark_ ? rows_.walk().from(*bookmark_) : rows_.walk()) {
-      if (visited && run_.shouldYield()) {
-        bookmark_ = key;
-        return run_.timeMinIs(0);
-      }
-      visited = true;
-      for (auto const vrfId : {key.vrfId, Table::VrfId()}) {
-        auto const named = byVrf_.find(vrfId);
-        if (named != byVrf_.end()) each(named->second, [&entry](ArpDef& review) { review.entryWalked_(entry); });
-      }
+    if (pass_.empty()) {
+      begin();
+      pass_.add(rows_.walk(), [this](auto const& row) { show(row.second); });
     }
-    bookmark_.reset();
+    if (!pass_.slice(run_)) return run_.timeMinIs(0);
     byVrf_.clear();
     each(served_, [](ArpDef& review) { review.walkEnded_(); });
     served_.clear();
     if (!waiting_.empty()) run_.timeMinIs(0);
+  }
+  void show(Table::ArpEntry const& entry) {
+    for (auto const vrfId : {entry.key.vrfId, Table::VrfId()}) {
+      auto const named = byVrf_.find(vrfId);
+      if (named != byVrf_.end()) each(named->second, [&entry](ArpDef& review) { review.entryWalked_(entry); });
+    }
   }
   void begin() {
     served_ = std::exchange(waiting_, {});
@@ -90,7 +87,7 @@ class ArpDefWalk : public Pelmo::Node {
   Place const place_;
   Reviews waiting_, served_;               // for the next walk, by the present one
   std::map<Table::VrfId, Reviews> byVrf_;  // those served; the empty id: by every entry
-  Kuv::Optional<Table::ArpKey> bookmark_;
+  Kovkit::Passes pass_;
   Kovkit::Run run_;
   Kuv::Watch const watch_ = run_.due().watch([this] { slice(); });
 };

@@ -37,7 +37,7 @@ class VrfRoot : public VrfManagers, public TableReader {
   void handleReadiness(U32 nsId, bool mirror);
   void handleNamespaceGone();
   void doStartFibReadyDependentSms(U32 nsId);
-  void initArpManager(U32 nsId);
+  void initArpManager(U32 nsId);  // ActiveManagers.cpp
 
   // The VRF's neighbour in the table: added or changed, or gone.
   void handleArpEntry(Table::ArpKey const& key);

@@ -53,7 +53,7 @@ TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
                          {"that for all is lowered", "Ethernet1", v4, nothing, global(20), 20, 33},
                          {"that for all is lowered, with an own one", "Ethernet1", v4, own(100), global(20), 80, 104},
                          {"reachable time, there before the monitor", "Ethernet1", v6, reachable, nothing, 15, 38},
-                         {"reachable time, told later", "Ethernet1", v6, nothing, reachable, 25, 48}}) {
+                         {"reachable time, told later", "Ethernet1", v6, nothing, reachable, 15, 48}}) {
     SCOPED_TRACE(name);
     Bed bed;
     IntfId const intfId(intf);

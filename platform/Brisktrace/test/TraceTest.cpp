@@ -37,6 +37,7 @@ void tellFreely() { TRACE(5, "{}", count()); }
 namespace {
 
 TEST(Trace, SaysWhoseMessageItIs) {
+  Neighbours::evaluated = 0;
   Pelmo::TraceCapture capture;
   Neighbours::Plain().tell();
   Neighbours::Named().tell();

@@ -131,6 +131,16 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   }
 }
 
+TEST_F(Cache, OnlyTheFamilyThatIsWantedIsBack) {
+  start();
+  saveAll();
+  reboot();
+  sw.at<Config>("arp/config")->ip4PersistEnabledIs(false);
+  start();
+  ASSERT_TRUE(sw.comes([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
+  EXPECT_TRUE(sw.shows({all[1], all[3], all[4]}));
+}
+
 TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
   start();
   saveAll();

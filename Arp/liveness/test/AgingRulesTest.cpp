@@ -97,6 +97,16 @@ TEST(AgingRules, TheLimitHoldsForAllVrfsTogetherAndStarvesNobody) {
   for (auto const& [tenth, probes] : inATenth) EXPECT_LE(probes, 5u) << tenth;
 }
 
+TEST(AgingRules, ARefreshAsksThreeTimesWhoeverWasBeingAsked) {
+  Bed bed;
+  bed.add(bed.intf(1), v4, false);
+  auto const& probes = bed.kernel.at({bed.intf(1), v4}).probes;
+  while (probes.size() < 2) bed.pass(0.5);
+  bed.monitor->doRefreshArpForVrf({});
+  while (bed.kernel.contains({bed.intf(1), v4}) && probes.size() < 5) bed.pass(0.5);
+  EXPECT_TRUE(bed.kernel.contains({bed.intf(1), v4}));
+}
+
 TEST(AgingRules, OneThatCannotBeProbedHoldsNobodyUp) {
   Bed bed;
   for (U32 i = 0; i < 100; ++i) bed.add(bed.intf(1), IpGenAddr(Kuv::format("10.0.0.{}", i)), i % 2);

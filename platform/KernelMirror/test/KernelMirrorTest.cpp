@@ -57,6 +57,16 @@ TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
   blue.ip("neigh add 10.0.2.2 lladdr 02:00:00:00:00:02 dev Ethernet2");
   blue.ip("neigh add 2001:db8::2 lladdr 02:00:00:00:00:02 dev Ethernet2 nud reachable");
 
+  // An address that may still turn out to be another host's is not the interface's yet.
+  blue.settingIs("ipv6/conf/Ethernet2/accept_dad", "1");
+  blue.settingIs("ipv6/conf/Ethernet2/dad_transmits", "10000");
+  blue.ip("address add 2001:db8:7::1/64 dev Ethernet2");
+  blue.ip("neigh add 10.0.2.4 lladdr 02:00:00:00:00:04 dev Ethernet2");
+  ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 2; }));
+  EXPECT_FALSE(ip6->intf(ethernet2)->addrHas(Ip6AddrWithMask("2001:db8:7::1/64")));
+  blue.ip("neigh del 10.0.2.4 dev Ethernet2");
+  blue.ip("address del 2001:db8:7::1/64 dev Ethernet2");
+
   auto const nsId = nsMap->nsMap({{"blue"}}).nsId;
   EXPECT_NE(nsId, 0u);
   ASSERT_TRUE(comes([&] { return neighbors->neighborEntry().size() == 1; }));
@@ -189,7 +199,9 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
     all[i]->ip("link set other up");
     all[i]->ip("link set Ethernet" + std::to_string(i + 1) + " up");
   }
+  blue.ip("link add Ethernet9 type veth peer name spare");
   auto const mirror = mirrored(8192);
+  ASSERT_TRUE(comes([&] { return eth->intfStatusHas(IntfId("Ethernet9")); }));
   auto const changes = [&] {
     U32 sum = 0;
     for (auto const* ns : all)
@@ -200,8 +212,10 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
   for (auto const* ns : all) batch(*ns, "add", 1);
   ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 3 * count; }));
   for (auto const* ns : all) batch(*ns, "del", 2);
+  blue.ip("link del Ethernet9");
   ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 3 * count / 2; }));
   EXPECT_GT(changes(), before);  // they were lost indeed
+  EXPECT_TRUE(comes([&] { return !eth->intfStatusHas(IntfId("Ethernet9")); }));
 
   std::set<String> mirrored, kernel;
   for (auto const& [key, row] : neighbors->arpEntry()) {

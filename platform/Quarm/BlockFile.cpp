@@ -1,7 +1,6 @@
 #include "Quarm/BlockFile.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -60,14 +59,10 @@ std::uint64_t inodeOf(String const& path) {
   return stat(path.c_str(), &now) == 0 ? now.st_ino : 0;
 }
 
-// The writer's lock. The mapping holds it from then on, so it ends with the process, however that comes.
-Descriptor lock(String const& path) {
-  for (;;) {
-    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
-    if (!file) throw Kuv::Errno(errno, "open " + path);
-    if (flock(file.get(), LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + path);
-    if (inodeOf(file.get()) == inodeOf(path)) return file;  // else an earlier writer has just replaced it
-  }
+Descriptor openToWrite(String const& path) {
+  Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
+  if (!file) throw Kuv::Errno(errno, "open " + path);
+  return file;
 }
 
 int allocate(int file, std::size_t from, std::size_t to) {
@@ -174,7 +169,7 @@ bool BlockFile::map(int file, std::size_t size, bool writable) {
   int const kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED;
   auto* const memory = mmap(nullptr, size, access, kind, file, 0);
   if (memory == MAP_FAILED) return false;
-  if (writable && file >= 0) madvise(memory, size, MADV_DONTFORK);  // a forked child must not keep the lock
+  if (writable && file >= 0) madvise(memory, size, MADV_DONTFORK);  // readers are to hear when this process ends
   memory_ = static_cast<char*>(memory);
   size_ = size;
   cells_ = static_cast<std::uint32_t>((size - tablesSize(buckets_)) / sizeof(Cell));
@@ -213,7 +208,7 @@ std::unique_ptr<BlockFile> BlockFile::local(std::uint32_t buckets) {
 
 std::unique_ptr<BlockFile> BlockFile::make(String const& path, String const& kind, std::uint32_t buckets) {
   unlink(path.c_str());  // a killed writer may have left it
-  auto const file = lock(path);
+  auto const file = openToWrite(path);
   std::unique_ptr<BlockFile> made(new BlockFile(path, kind, buckets));
   auto const size = tablesSize(buckets);
   int const error = allocate(file.get(), 0, size);
@@ -273,13 +268,15 @@ std::uint32_t BlockFile::guess(int file, String const& kind, std::size_t size, s
 }
 
 std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& kind, std::uint32_t buckets) {
-  auto const file = lock(path);
+  WriteLock lock(path);
+  auto const file = openToWrite(path);
   auto found = examine(file.get(), kind);
   std::unique_ptr<BlockFile> old;
   if (found.state == State::damaged) found.buckets = guess(file.get(), kind, found.size, buckets);
   if (found.buckets) {
     old.reset(new BlockFile(path, kind, found.buckets));
     if (!old->map(file.get(), found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
+    old->lock_ = std::move(lock);
     if (found.state == State::damaged) old->writeHeader();
     if (unsigned const emptied = old->repair()) TRACE(0, "{}: {} damaged blocks, their rows are gone", path, emptied);
     if (found.buckets >= buckets) return old;
@@ -292,6 +289,7 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
   }
   auto made = make(path + "~", kind, buckets);
   if (!made->takeName(path)) throw Kuv::Errno(errno, "rename " + path);
+  made->lock_ = std::move(lock);
   retire(file.get());
   return made;
 }
@@ -310,6 +308,7 @@ std::unique_ptr<BlockFile> BlockFile::moveTo(std::uint32_t buckets) try {
     return nullptr;
   }
   if (!path_.empty() && !wider->takeName(path_)) return nullptr;
+  wider->lock_ = std::move(lock_);
   put(header().replaced, 1);
   return wider;
 } catch (Kuv::Errno const&) {
@@ -326,8 +325,9 @@ bool BlockFile::takeName(String const& path) {
 }
 
 void BlockFile::remove(String const& path, bool onlyTry) {
-  auto const file = lock(path);
+  WriteLock const lock(path);
   if (onlyTry) return;
+  auto const file = openToWrite(path);
   unlink(path.c_str());
   retire(file.get());
 }

@@ -21,6 +21,7 @@
 
 #include "Pelmo/Descriptor.h"
 #include "Quarm/Quarm.h"
+#include "Quarm/WriteLock.h"
 
 namespace Quarm {
 
@@ -155,6 +156,7 @@ class BlockFile {
   mutable std::uint32_t blockBucket_ = 0;
 
   // The writer's own.
+  WriteLock lock_;
   FreeCells free_;
   std::vector<std::uint32_t> cellsTaken_;  // for the block that is being written
   std::size_t reserve_ = 1;  // as many cells as the largest block: so a deletion finds room when memory is used up

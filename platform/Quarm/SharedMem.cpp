@@ -1,7 +1,5 @@
 #include "Quarm/SharedMem.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <sys/inotify.h>
 #include <unistd.h>
 
@@ -9,6 +7,7 @@
 
 #include "Brisktrace/Trace.h"
 #include "Kuv/Dir.h"
+#include "Quarm/BlockFile.h"
 
 namespace KuvSharedMem {
 
@@ -38,7 +37,11 @@ EntityManager::EntityManager(String directory)
       room_(Kuv::activityManager().clock()),
       next_(Kuv::activityManager().clock()),
       notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
-  std::filesystem::create_directories(directory_);
+  if (std::filesystem::create_directories(directory_)) {  // for its owner to write, whatever the umask is
+    using std::filesystem::perms;
+    permissions(std::filesystem::path(directory_), perms::group_write | perms::others_write,
+                std::filesystem::perm_options::remove);
+  }
   if (inotify_add_watch(notices_.get(), directory_.c_str(), IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVED_TO | IN_DELETE) < 0) {
     throw Kuv::Errno(errno, "inotify_add_watch " + directory_);
   }
@@ -54,14 +57,10 @@ void EntityManager::handleDestruction() {
 }
 
 void EntityManager::clear() {
-  if (!taken_) {
-    Pelmo::Descriptor directory(open(directory_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!directory || flock(directory.get(), LOCK_EX | LOCK_NB) < 0) throw Kuv::Errno(errno, "flock " + directory_);
-    taken_ = std::move(directory);
-  }
+  if (!taken_) taken_ = Quarm::WriteLock(directory_ + "/");
   for (bool const onlyTry : {true, false}) {
     for (auto const& file : std::filesystem::directory_iterator(directory_)) {
-      Quarm::BlockFile::remove(file.path(), onlyTry);
+      if (file.path().filename() != Quarm::WriteLock::file) Quarm::BlockFile::remove(file.path(), onlyTry);
     }
   }
 }

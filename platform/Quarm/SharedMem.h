@@ -15,7 +15,9 @@
 #include <set>
 
 #include "Kuv/Loop.h"
-#include "Quarm/BlockFile.h"
+#include "Pelmo/Descriptor.h"
+#include "Quarm/Quarm.h"
+#include "Quarm/WriteLock.h"
 
 namespace KuvSharedMem {
 using Pelmo::Ptr, Pelmo::String;
@@ -70,7 +72,7 @@ class EntityManager : public Kuv::Entity {
   Pelmo::Descriptor notices_;  // of what happens in the directory
   KUV_CHILD(Kuv::FileDescriptor, changes)
   Kuv::Watch changesReadable_;
-  Pelmo::Descriptor taken_;  // the directory, once clear() has taken it
+  Quarm::WriteLock taken_;  // the directory, once clear() has taken it
 };
 
 class MountGroup : public Pelmo::Node {

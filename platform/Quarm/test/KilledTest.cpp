@@ -1,7 +1,5 @@
 // A table while its writer writes without a pause, and while it is killed.
-#include <signal.h>
 #include <sys/mman.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -11,34 +9,6 @@
 
 namespace QuarmTest {
 namespace {
-
-// Another process. It is killed with this object, unless it ended before.
-class Process {
- public:
-  template <class Run> explicit Process(Run run) : id_(fork()) {
-    if (id_ == 0) _exit(run());
-  }
-  Process(Process const&) = delete;
-  ~Process() { kill(); }
-  void kill() {
-    if (id_ <= 0) return;
-    ::kill(id_, SIGKILL);
-    waitpid(std::exchange(id_, 0), nullptr, 0);
-  }
-  bool runs() {
-    if (waitpid(id_, nullptr, WNOHANG) == 0) return true;
-    id_ = 0;
-    return false;
-  }
-  int end() {
-    int status = -1;
-    waitpid(std::exchange(id_, 0), &status, 0);
-    return status;
-  }
-
- private:
-  pid_t id_;
-};
 
 // Shared with the processes made after it.
 template <class T> struct Shared {

@@ -1,4 +1,8 @@
+#include <fcntl.h>
+#include <grp.h>
+#include <sys/file.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <fstream>
@@ -195,6 +199,48 @@ TEST_F(SharedMem, OneProcessWrites) {
   EXPECT_FALSE(writer->hostIs({{0, 2}, 1}));
 }
 
+// Opens whatever it can below the directory, itself included, and locks it in every way.
+int lockAll(String const& path) {
+  std::vector<String> all{path};
+  for (auto const& file : std::filesystem::directory_iterator(path)) all.push_back(file.path());
+  int locked = 0;
+  for (auto const& file : all) {
+    int const opened = open(file.c_str(), O_RDONLY);
+    struct flock whole {};
+    whole.l_type = F_RDLCK;
+    fcntl(opened, F_OFD_SETLK, &whole);
+    locked += flock(opened, LOCK_EX | LOCK_NB) == 0;
+    if (file != path && (open(file.c_str(), O_RDWR) >= 0 || unlink(file.c_str()) == 0)) return 0;
+  }
+  return locked;
+}
+
+TEST_F(SharedMem, WhoMayOnlyReadKeepsNobodyFromWriting) {
+  chmod(directory.path.c_str(), 0755);
+  auto const tables = directory.path + "/run/tables";
+  auto const mask = umask(0);
+  auto manager = Pelmo::make<EntityManager>(tables);
+  umask(mask);
+  mount(manager, "table", writing())->hostIs({{0, 1}, 1});
+  manager->doUnmount("table");
+
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  Process const other([&] {
+    char const locked = setgroups(0, nullptr) || setgid(65534) || setuid(65534) ? -1 : lockAll(tables);
+    if (write(ready[1], &locked, 1) == 1) pause();
+    return 0;
+  });
+  char locked = 0;
+  ASSERT_EQ(read(ready[0], &locked, 1), 1);
+  if (locked < 0) GTEST_SKIP() << "an ordinary user's sandbox has no other users";
+  EXPECT_EQ(locked, 3) << "the directory and two collections";
+  EXPECT_TRUE(mount(manager, "table", writing()));
+  manager = nullptr;
+  manager = Pelmo::make<EntityManager>(tables);
+  EXPECT_NO_THROW(manager->clear());
+}
+
 TEST_F(SharedMem, ABootRemovesEveryTable) {
   auto const reader = mount(mine, "table", reading());
   mount(other, "table", writing())->hostIs({{0, 1}, 1});
@@ -258,7 +304,7 @@ TEST_F(SharedMem, EveryNameHasATableOfItsOwnInTheDirectory) {
     EXPECT_TRUE(table->hostHas({0, i}));
   }
   std::filesystem::directory_iterator const files(directory.path);
-  EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), 2 * names.size());
+  EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), 2 * names.size() + 1);  // and the locks
 }
 
 }  // namespace

@@ -1,7 +1,11 @@
-// What the tests of the tables share: rows, a directory that goes with the test, and the turning of the loop.
+// What the tests of the tables share: rows, a directory that goes with the test, other processes, and the turning of
+// the loop.
 #pragma once
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <random>
@@ -62,6 +66,34 @@ struct Directory {
   Directory(Directory const&) = delete;
   ~Directory() { std::filesystem::remove_all(path); }
   String path;
+};
+
+// Another process. It is killed with this object, unless it ended before.
+class Process {
+ public:
+  template <class Run> explicit Process(Run run) : id_(fork()) {
+    if (id_ == 0) _exit(run());
+  }
+  Process(Process const&) = delete;
+  ~Process() { kill(); }
+  void kill() {
+    if (id_ <= 0) return;
+    ::kill(id_, SIGKILL);
+    waitpid(std::exchange(id_, 0), nullptr, 0);
+  }
+  bool runs() {
+    if (waitpid(id_, nullptr, WNOHANG) == 0) return true;
+    id_ = 0;
+    return false;
+  }
+  int end() {
+    int status = -1;
+    waitpid(std::exchange(id_, 0), &status, 0);
+    return status;
+  }
+
+ private:
+  pid_t id_;
 };
 
 // Turns the loop until it holds; what never comes fails the test.

@@ -372,6 +372,7 @@ BlockFile::Cell& BlockFile::cell(std::uint32_t number) const {
 }
 
 std::uint64_t BlockFile::stamp(std::uint32_t bucket) const { return get(stampOf(bucket), std::memory_order_acquire); }
+std::uint64_t BlockFile::version(std::uint32_t bucket) const { return get(head(bucket), std::memory_order_acquire); }
 std::size_t BlockFile::rows() const { return get(header().rows); }
 bool BlockFile::replaced() const { return lost_ || get(header().replaced) != 0; }
 bool BlockFile::named() const { return inodeOf(path_) == inode_; }
@@ -391,7 +392,7 @@ bool BlockFile::reach(std::uint32_t cell) const {
 
 Found BlockFile::load(std::uint32_t bucket, Bytes& block) const {
   for (;;) {
-    auto const now = get(head(bucket), std::memory_order_acquire);
+    auto const now = loaded_ = version(bucket);
     if (cellOf(now) == none) return Found::no;
     if (now != blockHead_ || bucket != blockBucket_) {
       blockHead_ = none;
@@ -429,6 +430,34 @@ bool BlockFile::copy(std::uint32_t bucket, std::uint64_t head) const {
     if (!reach(number)) return false;
   }
   return XXH3_64bits_withSeed(block_.data(), blockSize_, seed) == check;
+}
+
+// The file is copied as it is, in a tenth of the time in which its rows can be read: first the heads, then what they
+// lead to. A bucket whose head has moved meanwhile is read by itself.
+std::unique_ptr<BlockFile> BlockFile::copied() const {
+  std::unique_ptr<BlockFile> copy(new BlockFile({}, kind_, buckets_));
+  if (!copy->map(-1, size_, true)) throw std::bad_alloc();
+  madvise(copy->memory_, size_, MADV_HUGEPAGE);  // else most of the time goes into page faults
+  Descriptor const file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+  auto const read = [&](std::size_t from, std::size_t to) {
+    auto const size = pread(file.get(), copy->memory_ + from, to - from, static_cast<off_t>(from));
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return size == static_cast<ssize_t>(to - from);
+  };
+  auto const tables = tablesSize(buckets_);
+  bool whole = read(0, tables);
+  reach(cells_);  // it may have grown since it was mapped
+  if (!copy->resize(size_)) throw std::bad_alloc();
+  whole = read(tables, size_) && whole;
+
+  copy->writes_ = copy->lastWrite();
+  for (std::uint32_t bucket = 0; bucket < buckets_; ++bucket) {
+    if (whole && version(bucket) == copy->version(bucket)) continue;
+    Bytes block;
+    if (load(bucket, block) != Found::yes) block = {};
+    if (!copy->store(bucket, block, 0)) throw std::bad_alloc();
+  }
+  return copy;
 }
 
 // ---- writing
@@ -506,9 +535,14 @@ bool BlockFile::grow() {
   return true;
 }
 
+std::uint64_t BlockFile::lastWrite() const {
+  std::uint64_t last = 0;
+  for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) last = std::max(last, stamp(bucket) / 2);
+  return last;
+}
+
 unsigned BlockFile::repair() {
-  for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp)
-    writes_ = std::max(writes_, stamp(bucket) / 2);
+  writes_ = lastWrite();
   std::vector<bool> used(cells_);
   std::size_t rows = 0;
   unsigned emptied = 0;

@@ -91,11 +91,16 @@ class BlockFile {
   std::uint32_t buckets() const { return buckets_; }
   std::uint32_t bucketOf(std::uint64_t hash) const { return static_cast<std::uint32_t>((hash >> 32) * buckets_ >> 32); }
   std::uint64_t stamp(std::uint32_t bucket) const;
+  std::uint64_t version(std::uint32_t bucket) const;  // of its block: no two have the same
+  std::uint64_t loaded() const { return loaded_; }    // the version that load() found last
   std::size_t rows() const;
   bool named() const;                                    // false: another file has its name, or none
   bool replaced() const;                                 // the same, as its next writer tells; costs nothing
   bool lost() const { return lost_; }                    // the same, found out while it was read: begin again
   Found load(std::uint32_t bucket, Bytes& block) const;  // the block stands until the next call
+
+  std::unique_ptr<BlockFile> copied() const;                 // in this process's memory only; it may be written
+  std::unique_ptr<BlockFile> moveTo(std::uint32_t buckets);  // takes its place; null: there is no memory for it
 
   // For the writer.
   bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false, with errno: there is no room
@@ -121,7 +126,6 @@ class BlockFile {
   void writeHeader();
   void begin();
   static void retire(int file);
-  std::unique_ptr<BlockFile> moveTo(std::uint32_t buckets);
   bool takeName(String const& path);
   bool take(BlockFile const& other);
 
@@ -135,6 +139,7 @@ class BlockFile {
   void publish(std::uint32_t bucket, std::uint64_t head);
   bool provide(std::size_t cells, std::size_t old);
   bool grow();
+  std::uint64_t lastWrite() const;
 
   String path_;  // empty: local
   String const kind_, text_;
@@ -154,6 +159,7 @@ class BlockFile {
   mutable std::size_t blockSize_ = 0;
   mutable std::uint64_t blockHead_;
   mutable std::uint32_t blockBucket_ = 0;
+  mutable std::uint64_t loaded_ = 0;
 
   // The writer's own.
   WriteLock lock_;

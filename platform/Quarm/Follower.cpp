@@ -1,106 +1,103 @@
 #include "Quarm/Follower.h"
 
+#include <algorithm>
+
 namespace Quarm {
 
 namespace {
-constexpr std::uint64_t unsure = 0;  // differs from every row, and from none
+// As versions of a block that no file has.
+constexpr std::uint64_t other = 0, unreadable = 1;
 
-// Calls use(a's row, b's row) for each key; the row is empty where there is none.
-template <class Use> void merge(Bytes a, Bytes b, Use use) {
+// Adds the keys that have another row in b than in a, or have one in one of them only.
+void addDifferences(Bytes a, Bytes b, Follower::Keys& changed) {
   Rows left(a), right(b);
   while (!left.empty() || !right.empty()) {
     auto const one = left.empty() ? Rows::Row() : left.first();
-    auto const other = right.empty() ? Rows::Row() : right.first();
-    bool const same = one.key == other.key;
-    bool const first = right.empty() || (!left.empty() && !same && Place(one.key) < Place(other.key));
+    auto const another = right.empty() ? Rows::Row() : right.first();
+    bool const same = one.key == another.key;
+    bool const first = right.empty() || (!left.empty() && !same && Place(one.key) < Place(another.key));
     if (same || first) left.pop();
     if (same || !first) right.pop();
-    use(same || first ? one : Rows::Row(), same || !first ? other : Rows::Row());
+    if (same && one.row == another.row) continue;
+    auto const key = first ? one.key : another.key;
+    changed.emplace(hashOf(key), key);
   }
 }
+void addAll(Bytes block, Follower::Keys& changed) { addDifferences(block, {}, changed); }
 
-void note(String& rows, String& row, Bytes key, std::uint64_t hash) {
-  row = key;
-  row.append(reinterpret_cast<char const*>(&hash), sizeof hash);
-  Rows::add(rows, key, row);
+Bytes blockOf(BlockFile const& rows, std::uint32_t bucket) {
+  Bytes block;
+  return rows.load(bucket, block) == Found::yes ? block : Bytes();
 }
 }  // namespace
 
-Follower::Follower(BlockFile const* file) : known_(1) {
-  moveTo(file);
+Follower::Follower(BlockFile const* file) {
   if (!file) return;
-  for (std::size_t i = 0; i < known_.size(); ++i) {
-    compare(*file, static_cast<std::uint32_t>(i * BlockFile::bucketsInStamp), known_[i], nullptr);
-  }
+  version_.resize(file->buckets());
+  stamp_.resize(file->buckets() / BlockFile::bucketsInStamp);
+  // Before the rows: what comes meanwhile is compared later.
+  for (std::uint32_t i = 0; i < stamp_.size(); ++i) stamp_[i] = file->stamp(i * BlockFile::bucketsInStamp);
+  for (std::uint32_t i = 0; i < version_.size(); ++i) version_[i] = file->version(i);
+  known_ = file->copied();
 }
 
 void Follower::moveTo(BlockFile const* file) {
-  if (!file && none_) return;
-  none_ = !file;
-  auto const old = std::exchange(known_, std::vector<Known>(file ? file->buckets() / BlockFile::bucketsInStamp : 1));
+  // Who reads while there is no file, or one that is damaged, finds less than is known.
+  bool const less = !file || std::find(version_.begin(), version_.end(), unreadable) != version_.end();
+  if (known_ && (less || file->buckets() < known_->buckets())) gone_.push_back(std::move(known_));
+  auto const buckets = file ? file->buckets() : 0;
+  version_.assign(buckets, other);
+  stamp_.assign(buckets / BlockFile::bucketsInStamp, 0);
   at_ = 0;
-  for (auto const& known : old) {
-    for (Rows rows(known.rows); !rows.empty(); rows.pop()) {
-      auto const [key, row] = rows.first();
-      auto& to = known_[file ? file->bucketOf(hashOf(key)) / BlockFile::bucketsInStamp : 0].rows;
-      file ? Rows::add(to, key, row) : note(to, row_, key, unsure);
-    }
+  if (known_ && known_->buckets() < buckets) {
+    known_ = known_->moveTo(buckets);
+    if (!known_) throw std::bad_alloc();
   }
+  if (file && !known_) known_ = BlockFile::local(buckets);
 }
 
-void Follower::seen(BlockFile const& file, std::uint32_t bucket, Bytes block) {
-  auto& known = known_[bucket / BlockFile::bucketsInStamp];
-  auto const stamp = file.stamp(bucket);
-  if (stamp == known.stamp && stamp % 2 != 0) return;
-  now_.clear();
-  merge(known.rows, block, [&](Rows::Row const& old, Rows::Row const& now) {
-    auto const key = old.key.empty() ? now.key : old.key;
-    if (file.bucketOf(hashOf(key)) == bucket) {
-      note(now_, row_, key, unsure);
-    } else {
-      Rows::add(now_, key, old.row);
-    }
-  });
-  if (now_ != known.rows) known.rows = now_;
+void Follower::seen(BlockFile const& file, std::uint32_t bucket, Found found, Bytes block, Keys& changed) {
+  if (found == Found::unreadable) {
+    if (!file.lost()) version_[bucket] = unreadable;
+    return;
+  }
+  if (file.loaded() == version_[bucket]) return;
+  auto const old = blockOf(*known_, bucket);
+  if (std::exchange(version_[bucket], file.loaded()) == unreadable) addAll(old, changed);
+  if (old == block) return;
+  addDifferences(old, block, changed);
+  if (!known_->store(bucket, block, 0)) throw std::bad_alloc();
 }
 
-bool Follower::compare(BlockFile const* file, std::vector<String>& changed, std::size_t most) {
-  if (!file) {
-    for (Rows rows(known_[0].rows); !rows.empty(); rows.pop()) changed.emplace_back(rows.first().key);
-    known_[0] = {};
-    return true;
-  }
-  for (auto left = known_.size(); left > 0; --left, at_ = (at_ + 1) % known_.size()) {
-    if (changed.size() >= most) return false;
-    auto const bucket = static_cast<std::uint32_t>(at_ * BlockFile::bucketsInStamp);
+bool Follower::compare(BlockFile const* file, Keys& changed, std::size_t most) {
+  if (!compareGone(changed, most)) return false;
+  auto blocks = BlockFile::bucketsInStamp * most;
+  for (auto left = stamp_.size(); left > 0; --left, at_ = (at_ + 1) % stamp_.size()) {
+    auto bucket = static_cast<std::uint32_t>(at_ * BlockFile::bucketsInStamp);
     auto const stamp = file->stamp(bucket);
-    if (stamp != known_[at_].stamp || stamp % 2 == 0) compare(*file, bucket, known_[at_], &changed);
+    if (stamp == stamp_[at_] && stamp % 2 != 0) continue;
+    if (changed.size() >= most || blocks == 0) return false;
+    for (auto const end = bucket + BlockFile::bucketsInStamp; bucket < end; ++bucket) {
+      if (file->version(bucket) == version_[bucket]) continue;
+      Bytes block;
+      auto const found = file->load(bucket, block);
+      if (file->lost()) return false;
+      seen(*file, bucket, found, found == Found::yes ? block : Bytes(), changed);
+      if (found == Found::yes && blocks > 0) --blocks;
+    }
+    stamp_[at_] = stamp;
   }
   return true;
 }
 
-void Follower::compare(BlockFile const& file, std::uint32_t bucket, Known& known, std::vector<String>* changed) {
-  known.stamp = file.stamp(bucket);  // before the rows: what comes meanwhile is compared next time
-  now_.clear();
-  for (auto const end = bucket + BlockFile::bucketsInStamp; bucket < end; ++bucket) {
-    Bytes block;
-    auto const found = file.load(bucket, block);
-    if (found == Found::yes) {
-      for (Rows rows(block); !rows.empty(); rows.pop()) {
-        note(now_, row_, rows.first().key, hashOf(rows.first().row) | 1);
-      }
-    } else if (found == Found::unreadable) {  // told again when the writer has repaired it
-      for (Rows rows(known.rows); !rows.empty(); rows.pop()) {
-        if (file.bucketOf(hashOf(rows.first().key)) == bucket) note(now_, row_, rows.first().key, unsure);
-      }
+bool Follower::compareGone(Keys& changed, std::size_t most) {
+  for (; !gone_.empty(); gone_.pop_front(), goneAt_ = 0) {
+    for (; goneAt_ < gone_.front()->buckets(); ++goneAt_) {
+      if (changed.size() >= most) return false;
+      addAll(blockOf(*gone_.front(), goneAt_), changed);
     }
   }
-  if (changed) {
-    merge(known.rows, now_, [&](Rows::Row const& old, Rows::Row const& now) {
-      if (old.row != now.row) changed->emplace_back(old.key.empty() ? now.key : old.key);
-    });
-  }
-  if (known.rows != now_) known.rows = String(now_);
+  return true;
 }
 
 }  // namespace Quarm

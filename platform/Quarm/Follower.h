@@ -1,12 +1,15 @@
 // Finds out what another process has changed in a table, so that this process's watchers can be told.
 //
-// It keeps, for each key, a hash of the row that the watchers know, and compares the buckets whose stamp is new with
-// it. Many changes of a row so are one difference, and none is lost, whatever becomes of the writer.
+// It keeps a copy of the table as the watchers know it, and compares the buckets that have got another block since.
+// Many changes of a row so are one difference, and none is lost, whatever becomes of the writer. The copy is taken at
+// once, as the memory stands there; everything else is done in slices.
 //
-// Reads are live and may be ahead of the comparison: a row that was read may be as before when it comes, and no
-// difference would show. So what is read in a bucket whose stamp is new, or whose write is not complete, is marked and
-// told in any case.
+// Reads are live and may be ahead of that: a row that was read may be as before when its turn comes, and no difference
+// would show. So what is read is compared at once, and known from then on.
 #pragma once
+
+#include <deque>
+#include <set>
 
 #include "Quarm/BlockFile.h"
 
@@ -14,23 +17,22 @@ namespace Quarm {
 
 class Follower {
  public:
-  explicit Follower(BlockFile const* file);  // what is there now is known; null: there is no file yet
-  void moveTo(BlockFile const* file);        // another file has taken the place of the last
-  void seen(BlockFile const& file, std::uint32_t bucket, Bytes block);
-  // Adds the keys whose rows are others now, until there are as many as that. False: there may be more.
-  bool compare(BlockFile const* file, std::vector<String>& changed, std::size_t most);
+  using Keys = std::set<std::pair<std::uint64_t, String>>;  // packed, with their hashes: in the order of the rows
+  explicit Follower(BlockFile const* file);                 // what is there now is known; null: there is no file yet
+  void moveTo(BlockFile const* file);                       // another file has taken the place of the last
+  void seen(BlockFile const& file, std::uint32_t bucket, Found found, Bytes block, Keys& changed);
+  // Adds keys until there are as many as that, or it has read as many times 16 blocks. False: there may be more.
+  bool compare(BlockFile const* file, Keys& changed, std::size_t most);
 
  private:
-  struct Known {  // of the buckets that share a stamp
-    std::uint64_t stamp = 0;
-    String rows;  // as Rows: each a key and what is known of its row
-  };
-  void compare(BlockFile const& file, std::uint32_t bucket, Known& known, std::vector<String>* changed);
+  bool compareGone(Keys& changed, std::size_t most);
 
-  std::vector<Known> known_;
-  std::size_t at_ = 0;
-  bool none_ = true;  // there is no file
-  String now_, row_;  // kept for their memory
+  std::unique_ptr<BlockFile> known_;    // with as many buckets as the file; null: there is none
+  std::vector<std::uint64_t> version_;  // of each bucket's block in the file, when it was copied from there
+  std::vector<std::uint64_t> stamp_;
+  std::size_t at_ = 0;                           // the next of these
+  std::deque<std::unique_ptr<BlockFile>> gone_;  // known, and to be told whatever has become of it
+  std::uint32_t goneAt_ = 0;                     // the next bucket
 };
 
 }  // namespace Quarm

@@ -50,8 +50,8 @@ struct QuarmMapBase::State {
 
   bool watched = false;
   std::unique_ptr<Follower> follower;  // while another process writes what is watched here
-  std::vector<String> changed;         // keys that are still to be told
-  std::size_t told = 0;                // of these
+  Follower::Keys changed;              // they are still to be told
+  Follower::Keys::value_type told;     // the last of them
 
   Kuv::Signal<> written;
   bool rung = true;
@@ -92,7 +92,7 @@ BlockFile* QuarmMapBase::file() const {
 Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const {
   auto const found = file.load(bucket, block);
   if (found != Found::yes) block = {};
-  if (state_->follower) state_->follower->seen(file, bucket, block);
+  if (state_->follower) state_->follower->seen(file, bucket, found, block, state_->changed);
   if (found == Found::unreadable && !file.replaced()) {
     doCorruptionDetected(Kuv::format("{}: the rows of bucket {} cannot be read", state_->called(name()), bucket));
   }
@@ -289,7 +289,7 @@ void QuarmMapBase::create(String const& path, std::uint32_t capacity) {
   auto& s = *state_;
   auto file = BlockFile::write(path, s.kind, std::bit_ceil(std::max(capacity ? capacity : usualCapacity, 128U)));
   if (s.follower) {  // what earlier writers did and nobody here has been told of
-    s.follower->moveTo(file.get());
+    if (!s.file || !s.file->named()) s.follower->moveTo(file.get());
     s.follower->compare(file.get(), s.changed, std::numeric_limits<std::size_t>::max());
     s.follower.reset();
   }
@@ -305,7 +305,8 @@ void QuarmMapBase::attach(String const& path) {
   s.path = path;
   s.writes = false;
   s.file.reset();
-  if (s.watched) s.follower = std::make_unique<Follower>(file());
+  s.follower.reset();
+  if (s.watched) follow();
 }
 
 void QuarmMapBase::release() {
@@ -326,8 +327,11 @@ void QuarmMapBase::ring() {
 
 void QuarmMapBase::follow() const {
   auto& s = *state_;
-  if (std::exchange(s.watched, true) || s.writes) return;
-  s.follower = std::make_unique<Follower>(file());
+  s.watched = true;
+  while (!s.writes && !s.follower) {
+    s.follower = std::make_unique<Follower>(file());
+    if (s.file && s.file->lost()) s.follower.reset();  // a wider one has just taken its place
+  }
 }
 
 bool QuarmMapBase::deliver(std::size_t& most) {
@@ -335,19 +339,17 @@ bool QuarmMapBase::deliver(std::size_t& most) {
   bool all = true;
   if (s.follower) {
     if (s.file && !s.file->named()) s.file.reset();
-    all = s.follower->compare(file(), s.changed, s.told + most);
+    all = s.follower->compare(file(), s.changed, most);
   }
-  if (s.changed.empty()) return all;
   Scratch const at(s.type);
-  while (s.told < s.changed.size() && most > 0) {
-    s.key.unpack(s.changed[s.told++], at.key);
-    --most;
+  for (; !s.changed.empty() && most > 0; --most) {
+    auto next = s.changed.upper_bound(s.told);  // so that each one's turn comes
+    if (next == s.changed.end()) next = s.changed.begin();
+    s.told = s.changed.extract(next).value();
+    s.key.unpack(s.told.second, at.key);
     tell(at.key);  // may release this collection
   }
-  if (s.told < s.changed.size()) return false;
-  s.changed.clear();
-  s.told = 0;
-  return all;
+  return all && s.changed.empty();
 }
 
 }  // namespace Quarm

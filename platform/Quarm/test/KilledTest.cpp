@@ -133,33 +133,47 @@ TEST(Killed, AWriterLeavesEveryWriteThatHadReturned) {
   RecordProperty("lastWriteTaken", taken);
 }
 
+// Follows the table by its notices.
+struct Copy {
+  explicit Copy(Directory const& directory)
+      : manager(Pelmo::make<KuvSharedMem::EntityManager>(directory.path)),
+        tables([&] {
+          manager->doMount("table", "QuarmTest::Tables", {});
+          return boost::dynamic_pointer_cast<Tables>(manager->getEntity("table"));
+        }()),
+        watch(tables->fecChanged().watch([this](std::uint64_t id) { look(id); })) {
+    for (auto const& [id, fec] : tables->fec()) rows.emplace(id, fec);
+  }
+  void look(std::uint64_t id) {
+    Fec fec{id, {}, {}, {}};
+    tables->fecFind(id, fec);
+    perform(rows, fec);
+  }
+  Ptr<KuvSharedMem::EntityManager> const manager;
+  Ptr<Tables> const tables;
+  std::map<std::uint64_t, Fec> rows;
+  Kuv::Watch watch;
+};
+
 TEST(Killed, ACopyKeptByNoticesEqualsTheTable) {
   Directory const directory;
   Shared<Progress> const progress;
-  auto const manager = Pelmo::make<KuvSharedMem::EntityManager>(directory.path);
-  ASSERT_TRUE(manager->doMount("table", "QuarmTest::Tables", {}));
-  auto const tables = boost::dynamic_pointer_cast<Tables>(manager->getEntity("table"));
-  std::map<std::uint64_t, Fec> copy;
-  auto const look = [&](std::uint64_t id) {
-    Fec fec{id, {}, {}, {}};
-    tables->fecFind(id, fec);
-    perform(copy, fec);
-  };
-  auto const watch = tables->fecChanged().watch(look);
-
+  Copy first(directory);
   std::mt19937 random(4);
   for (int round = 0; round < 150; ++round) {
     auto const before = progress->returned.load();
     Process writer([&] { return writeOn(directory, *progress.at); });
     while (progress->returned < before + random() % 2000 && writer.runs()) {
       Kuv::activityManager().turn(0);
-      for (int i = 0; i < 200; ++i) look(random() % ids);
+      for (int i = 0; i < 200; ++i) first.look(random() % ids);
     }
+    Copy const later(directory);  // begins while the writer writes
+    waitABit(random);
     writer.kill();
 
     std::map<std::uint64_t, Fec> wanted;
     for (auto const& [id, fec] : tablesAt(directory, 0)->fec()) wanted.emplace(id, fec);
-    ASSERT_TRUE(comes([&] { return copy == wanted; })) << "round " << round;
+    ASSERT_TRUE(comes([&] { return first.rows == wanted && later.rows == wanted; })) << "round " << round;
   }
 }
 

@@ -1,6 +1,7 @@
 #include <map>
 #include <set>
 
+#include "Quarm/BlockFile.h"
 #include "Tables.h"
 
 namespace QuarmTest {
@@ -101,6 +102,70 @@ TEST(Rows, OfAnyLengthAreAsInAMap) {
   huge.name.assign(48 * 1024, 'x');
   EXPECT_FALSE(tables->fecIs(huge));
   EXPECT_FALSE(tables->fecHas(1000));
+}
+
+// One writes, another one is told in the smallest slices and reads in between. Files are replaced and removed
+// meanwhile.
+struct Followed {
+  Directory const directory;
+  String const file = directory.path + "/table.fec";
+  Ptr<Tables> const writer = Pelmo::make<Tables>();
+  std::map<std::uint64_t, Fec> wanted;
+  std::map<std::uint64_t, int> changes;  // since the reader watches, without those it was told of
+
+  void write(std::uint64_t id, Fec const* fec) {
+    if (fec ? wanted.contains(id) && wanted[id] == *fec : !wanted.contains(id)) return;
+    ++changes[id];
+    fec ? void(writer->fecIs(*fec)) : void(writer->fecDel(id));
+    fec ? void(wanted[id] = *fec) : void(wanted.erase(id));
+  }
+  void reopen(std::uint32_t capacity, bool empty) {
+    writer->fec_.release();
+    if (empty) {
+      Quarm::BlockFile::remove(file, false);
+      for (auto const& [id, fec] : std::exchange(wanted, {})) ++changes[id];
+    }
+    writer->fec_.create(file, capacity);
+  }
+};
+
+TEST(Rows, AreToldInSlicesAsOftenAsTheyChangedAtMost) {
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    std::uint64_t const ids = seed % 2 ? 60 : 3000;
+    auto const row = [&](std::uint64_t id) { return fecOf(id, random() % 3, random() % 3); };
+    Followed table;
+    table.reopen(128, false);
+    for (std::uint64_t id = 0; id < ids; id += 2) {
+      auto const fec = row(id);
+      table.write(id, &fec);
+    }
+
+    auto const reader = Pelmo::make<Tables>();
+    reader->fec_.attach(table.file);
+    auto copy = table.wanted;
+    auto const look = [&](std::uint64_t id) {
+      Fec fec;
+      reader->fecFind(id, fec) == Found::yes ? void(copy[id] = fec) : void(copy.erase(id));
+    };
+    table.changes.clear();
+    auto const watch = reader->fecChanged().watch([&](std::uint64_t id) {
+      EXPECT_GE(--table.changes[id], 0) << id << " has not changed";
+      look(id);
+    });
+    for (int step = 0; step < 4000; ++step) {
+      auto const id = random() % ids;
+      auto const fec = row(id);
+      if (random() % 2) table.write(id, random() % 3 ? &fec : nullptr);
+      if (random() % 4 == 0) look(random() % ids);
+      if (random() % 1000 == 0) table.reopen(random() % 2 ? 128 : 1024, random() % 2);
+      if (std::size_t most = 1; random() % 2) reader->fec_.deliver(most);
+    }
+    for (std::size_t most = 1; !reader->fec_.deliver(most); most = 1) {
+    }
+    ASSERT_EQ(copy, table.wanted);
+  }
 }
 
 }  // namespace

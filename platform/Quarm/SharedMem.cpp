@@ -163,7 +163,6 @@ void EntityManager::handleRoom() {
 }
 
 void EntityManager::handleChanges() {
-  Ptr<Entity> const hold(this);
   alignas(inotify_event) char events[16384];
   auto const size = read(notices_.get(), events, sizeof events);
   for (ssize_t at = 0; at < size;) {
@@ -175,7 +174,7 @@ void EntityManager::handleChanges() {
       behind_.insert(event.name);
     }
   }
-  deliver();
+  if (!behind_.empty()) next_.timeMinIs(0);
 }
 
 // Tells what others wrote, file after file, until it is enough for this turn.

@@ -87,7 +87,8 @@ TEST_F(SharedMem, AtMostAThousandKeysAreToldInATurn) {
   EXPECT_TRUE(comes([&] {
     EXPECT_LE(told.keys.size() - before, 1000u);
     before = told.keys.size();
-    return before == 5000;
+    writer->hostIs({{0, 0}, before});  // there is a new notice in every turn
+    return std::set(told.keys.begin(), told.keys.end()).size() == 5000;
   }));
 }
 

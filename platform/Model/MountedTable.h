@@ -1,6 +1,7 @@
 // Tables that are mounted for as long as somebody holds them, and where those of a VRF are.
 #pragma once
 
+#include "Kuv/Dir.h"
 #include "Model/Model.h"
 #include "Quarm/SharedMem.h"
 

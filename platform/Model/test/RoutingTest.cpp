@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
+#include "Model/MountedTable.h"
 #include "Model/Routing.h"
 
 namespace {
@@ -9,27 +11,42 @@ using namespace Model;
 using namespace Routing;
 using Kovnet::ipv4, Kovnet::ipv6;
 
-// A trie, one over a table, and the same routes as a plain set, which is searched from the longest prefix on.
-TEST(Trie, AnswersAsASearchThroughAllRoutesDoes) {
+// A trie, those over a table where it is written and where it is read, and the same routes as a plain set, which is
+// searched from the longest prefix on.
+template <class P, class Status, class Builder> void compareWithASearch() {
   std::mt19937 random(1);
-  auto const trie = Pelmo::make<Routing::Trie>(), fib = Pelmo::make<Routing::Trie>();
-  auto const table = Pelmo::make<Quarm::Fib::RouteStatus>();
-  table->routeIs({Prefix("10.0.0.0/8"), {}});
-  auto const builder = Pelmo::make<TrieBuilder>({.status = table, .trie = fib});
-  EXPECT_EQ(fib->longestMatch(Prefix("10.0.0.1/32")), Prefix("10.0.0.0/8")) << "at once";
-  table->routeDel(Prefix("10.0.0.0/8"));
-  std::set<Prefix> routes;
+  std::filesystem::remove_all(testing::TempDir() + "trie");
+  auto const manager = [] { return Pelmo::make<KuvSharedMem::EntityManager>(testing::TempDir() + "trie"); };
+  WrittenTable<Status> const table(manager(), "routes");
+  MountedTable<Status> const read(manager(), "routes");
+  using Trie = PrefixTrie<P>;
+  auto const trie = Pelmo::make<Trie>(), fib = Pelmo::make<Trie>(), fibElsewhere = Pelmo::make<Trie>();
+  unsigned const width = P().addr().width();
   auto const address = [&] {  // few bits vary, so that prefixes cover each other
-    return IpAddr(Kovnet::Bytes<4>{{10, U8(random() % 2), U8(random() % 4 << 6), U8(random())}});
+    auto address = P().addr();
+    address.b[0] = 10;
+    address.b[1] = random() % 2;
+    address.b[2] = random() % 4 << 6;
+    address.b.back() = random();
+    return address;
   };
-  auto const covering = [&](Prefix const& prefix, int len) {
+  P const first(address(), 8);
+  table->routeIs({first, {}});
+  auto const builder = Pelmo::make<Builder>({.status = table.operator->(), .trie = fib});
+  auto const builderElsewhere = Pelmo::make<Builder>({.status = read(), .trie = fibElsewhere});
+  for (auto const& made : {fib, fibElsewhere})
+    EXPECT_EQ(made->longestMatch(P(first.addr(), width)), first) << "at once";
+  table->routeDel(first);
+
+  std::set<P> routes;
+  auto const covering = [&](P const& prefix, int len) {
     for (; len >= 0; --len) {
-      if (Prefix const cut(prefix.addr(), len); routes.contains(cut)) return cut;
+      if (P const cut(prefix.addr(), len); routes.contains(cut)) return cut;
     }
-    return Prefix({}, Prefix::noRoute);
+    return P({}, P::noRoute);
   };
-  for (int i = 0; i < 100'000; ++i) {
-    Prefix const route(address(), random() % 33), asked(address(), random() % 33);
+  for (int i = 0; i < 50'000; ++i) {
+    P const route(address(), random() % (width + 1)), asked(address(), random() % (width + 1));
     if (random() % 2) {
       trie->routeIs(route);
       table->routeIs({route, {}});
@@ -39,11 +56,18 @@ TEST(Trie, AnswersAsASearchThroughAllRoutesDoes) {
       table->routeDel(route);
       routes.erase(route);
     }
-    if (i < 1000) Kuv::activityManager().turn(0);
+    // Elsewhere the first route of a length is known with its notice.
+    for (int turn = 0; turn < 4 && i < 5000; ++turn) Kuv::activityManager().turn(0);
     ASSERT_EQ(fib->longestMatch(asked), covering(asked, asked.len()));
+    ASSERT_EQ(fibElsewhere->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(trie->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(trie->findParent(route), covering(route, route.len() - 1));
   }
+}
+
+TEST(Trie, AnswersAsASearchThroughAllRoutesDoes) {
+  compareWithASearch<Prefix, Quarm::Fib::RouteStatus, TrieBuilder>();
+  compareWithASearch<Ip6Prefix, Quarm::Fib6::RouteStatus, Routing6::TrieBuilder>();
 }
 
 TEST(TrieGen, FilesWhatNoRouteCoversUnderTheDefaultPrefix) {

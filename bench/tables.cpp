@@ -1,8 +1,9 @@
 // What a table in shared memory costs: 262,144 neighbours in "arp/status", against the same ones in an in-process hash
-// map.
+// map; and a FIB of 1,000,000 routes: its trie, which asks the table, against one that copies the routes, and how long
+// its first watcher holds up the loop.
 //
 // Every figure is a ratio within one round, and the median of the rounds is shown. The other processes are forked from
-// this one, which itself never turns the loop.
+// this one before it turns the loop.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -18,7 +19,10 @@
 #include <unordered_map>
 
 #include "Model/ArpTable.h"
+#include "Model/MountedTable.h"
+#include "Model/Routing.h"
 #include "Quarm/SharedMem.h"
+#include "bench/Ratio.h"
 
 namespace {
 using Arp::Table::ArpEntry, Arp::Table::ArpKey, Arp::Table::Status;
@@ -50,29 +54,8 @@ Entries entries(std::uint8_t version) {
   return all;
 }
 
-double timeOf(std::function<void()> const& work) {
-  auto const start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-struct Result {
-  char const* what;
-  std::vector<double> ratios, times;
-};
-std::vector<Result> results;
-
-void record(char const* what, double table, double against) {
-  auto known = std::find_if(results.begin(), results.end(), [&](auto const& result) { return result.what == what; });
-  if (known == results.end()) known = results.insert(known, Result{what, {}, {}});
-  known->ratios.push_back(table / against);
-  known->times.push_back(table);
-}
-
-double median(std::vector<double> all) {
-  std::nth_element(all.begin(), all.begin() + all.size() / 2, all.end());
-  return all[all.size() / 2];
-}
+Ratios* ratios;
+void record(char const* what, double time, double against) { ratios->record(what, time, against); }
 
 std::atomic<std::uint64_t> sum = 0;  // what is read must not be left out
 
@@ -188,9 +171,106 @@ void round(String const& directory, Reports& reports) {
            for (auto const& entry : second) map.erase(entry.key);
          }));
 }
+
+// ---- a FIB
+
+struct V4 {
+  using Status = Quarm::Fib::RouteStatus;
+  using Trie = Routing::Trie;
+  using Builder = Routing::TrieBuilder;
+  static constexpr char const* name = "IPv4";
+  static constexpr std::uint8_t lengths[] = {24, 24, 24, 24, 24, 23, 22, 22, 21, 20, 19, 18, 17, 16, 14, 32};
+};
+struct V6 {
+  using Status = Quarm::Fib6::RouteStatus;
+  using Trie = Routing6::Trie;
+  using Builder = Routing6::TrieBuilder;
+  static constexpr char const* name = "IPv6";
+  static constexpr std::uint8_t lengths[] = {48, 48, 48, 48, 48, 47, 46, 44, 44, 40, 36, 33, 32, 32, 64, 128};
+};
+
+template <class Family> struct Fib {
+  using Prefix = decltype(std::declval<typename Family::Trie>().changedRoute());
+  static constexpr char const* path = "routing/status";
+  static constexpr std::size_t routes = 1'000'000, lookUps = 200'000;
+
+  explicit Fib(String const& directory) : directory(directory) {
+    std::mt19937_64 random(1);
+    while (all.size() < routes) {
+      auto address = Prefix().addr();
+      for (auto& byte : address.b) byte = static_cast<std::uint8_t>(random());
+      all.emplace_back(address, Family::lengths[random() % std::size(Family::lengths)]);
+      if (all.size() <= lookUps) asked.emplace_back(address, address.width());
+    }
+    std::shuffle(asked.begin(), asked.end(), random);
+  }
+
+  double lookUp(typename Family::Trie const& trie, std::size_t from = 0, std::size_t count = lookUps) const {
+    std::uint64_t found = 0;
+    auto const time = timeOf([&] {
+      for (auto at = from; at < from + count; ++at) found += trie.longestMatch(asked[at]).len();
+    });
+    sum += found;
+    return time;
+  }
+
+  // Over the table as it is mounted. A pass over the routes finds out which lengths there are; until it is through, a
+  // look-up asks for all.
+  void measure(Ptr<KuvSharedMem::EntityManager> const& manager, char const* whose, double copying,
+               double copied) const {
+    auto const record = [&](char const* what, double time, double against) {
+      ratios->record(Kuv::format("{}, {}: {}", Family::name, whose, what), time, against);
+    };
+    constexpr std::size_t share = 100;
+    Model::MountedTable<typename Family::Status> const table(manager, path);
+    auto const trie = Pelmo::make<typename Family::Trie>();
+    Ptr<typename Family::Builder> builder;
+    auto const beginning = timeOf([&] { builder = Pelmo::make<typename Family::Builder>({table(), trie}); });
+    auto longest = beginning, all = beginning;
+    record("look-up before the lengths are known", share * lookUp(*trie, 0, lookUps / share), copied);
+    for (std::size_t at = 0; at < lookUps;) {  // for a hundredth of a second in each turn
+      double slice = 0;
+      for (; slice < 0.01 && at < lookUps; at += share) slice += lookUp(*trie, at, share);
+      auto const turn = timeOf([] { Kuv::activityManager().turn(0); });
+      longest = std::max(longest, turn);
+      all += slice + turn;
+    }
+    record("begin and all look-ups, against copying and all look-ups", all, copying + copied);
+    record("look-up", lookUp(*trie), copied);
+    record("longest turn for the first watcher, against 0.2 s", longest, 0.2);
+  }
+
+  void round() const {
+    auto const copy = Pelmo::make<typename Family::Trie>();
+    auto const copying = timeOf([&] {
+      for (auto const& route : all) copy->routeIs(route);
+    });
+    auto const copied = lookUp(*copy);
+    auto const ours = Pelmo::make<KuvSharedMem::EntityManager>(directory);
+    auto const theirs = Pelmo::make<KuvSharedMem::EntityManager>(directory);
+    Model::WrittenTable<typename Family::Status> const written(ours, path);
+    for (auto const& route : all) written->routeIs({route, {}});
+    measure(ours, "its own table", copying, copied);
+    measure(theirs, "another's table", copying, copied);
+  }
+
+  String const directory;
+  std::vector<Prefix> all, asked;
+};
+
+template <class Family> void measureFib(String const& directory) {
+  Fib<Family> const fib(directory);
+  for (int i = 0; i < 3; ++i) {
+    std::filesystem::create_directory(directory);
+    fib.round();
+    std::filesystem::remove_all(directory);
+  }
+}
 }  // namespace
 
 int main() {
+  Ratios all;
+  ratios = &all;
   String const directory = "/dev/shm/tables." + std::to_string(getpid());
   auto* const memory = mmap(nullptr, sizeof(Reports), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   auto& reports = *new (memory) Reports();
@@ -199,8 +279,6 @@ int main() {
     round(directory, reports);
     std::filesystem::remove_all(directory);
   }
-  std::printf("%-66s ratio   ns a row\n", "262,144 rows, against std::unordered_map");
-  for (auto const& result : results) {
-    std::printf("%-66s %5.1f %10.0f\n", result.what, median(result.ratios), median(result.times) / rows * 1e9);
-  }
+  measureFib<V4>(directory);
+  measureFib<V6>(directory);
 }

@@ -28,6 +28,8 @@ Seconds Clock::now() const {
   return now;
 }
 
+bool Clock::reached(Seconds time) const { return time <= at_ + (standing_ ? 0 : systemTime()); }
+
 void Clock::nowIs(Seconds now) {
   if (now != 0) {
     at_ = now;
@@ -73,7 +75,7 @@ Alarm::Alarm(Ptr<Clock const> clock) : clock_(std::move(clock)) {}
 Alarm::~Alarm() { timeMinIs(never); }
 
 void Alarm::timeMinIs(Seconds time) {
-  if (!clock_) return;
+  if (!clock_ || (clock_->reached(time_) && clock_->reached(time))) return;
   auto& waiting = *activityManager().waiting_;
   if (time_ != never) waiting.alarms.erase({time_, setting_});
   time_ = std::isnan(time) ? never : time;

@@ -2,8 +2,8 @@
 //
 // There is one loop and one clock. A turn serves the readable descriptors once each, then the alarms that were due when
 // it looked. An alarm sleeps until a time is set; a time that is 0, past or present means the next turn, never inside
-// the call. Each setting wakes once. Time is monotonic seconds, above 1 from the start; tests stop it and move it by
-// hand.
+// the call. Each setting wakes once. An alarm that is due and is set to "now" again keeps its place: it also comes when
+// every turn does that. Time is monotonic seconds, above 1 from the start; tests stop it and move it by hand.
 #pragma once
 
 #include <functional>
@@ -19,8 +19,9 @@ inline constexpr Seconds never = std::numeric_limits<Seconds>::infinity();
 class Clock : public Pelmo::Node {
  public:
   Seconds now() const;
-  void nowIs(Seconds now);    // tests: time stands still and moves only by hand; 0 lets it run again
-  void stepIs(Seconds step);  // tests: each reading of a standing clock moves it on by this
+  bool reached(Seconds time) const;  // not a reading
+  void nowIs(Seconds now);           // tests: time stands still and moves only by hand; 0 lets it run again
+  void stepIs(Seconds step);         // tests: each reading of a standing clock moves it on by this
   bool standing() const { return standing_; }
 
  private:

@@ -9,7 +9,10 @@ using Kuv::activityManager, Kuv::Alarm;
 
 struct Loop : testing::Test {
   Loop() { activityManager().clock()->nowIs(100); }
-  ~Loop() override { activityManager().clock()->nowIs(0); }
+  ~Loop() override {
+    clock->stepIs(0);
+    clock->nowIs(0);
+  }
   Kuv::Ptr<Kuv::Clock> const clock = activityManager().clock();
 };
 
@@ -44,6 +47,29 @@ TEST_F(Loop, AnAlarmWakesOnceForEachSettingAndNeverInsideIt) {
   EXPECT_EQ(woken, 4);
 }
 
+TEST_F(Loop, AnAlarmComesAlsoWhenEveryTurnSetsItAgain) {
+  int pair[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pair), 0);
+  ASSERT_EQ(write(pair[1], "x", 1), 1);  // nobody reads it
+  Alarm zero(clock), present(clock);
+  std::string order;
+  auto const watchZero = zero.due().watch([&] { order += '0'; });
+  auto const watchPresent = present.due().watch([&] { order += 'p'; });
+  auto const flood = Pelmo::make<Kuv::FileDescriptor>(Kuv::FileDescriptor::Inputs{"flood"});
+  auto const watchFlood = flood->readable().watch([&] {
+    order += ' ';
+    zero.timeMinIs(0);
+    present.timeMinIs(clock->now());
+  });
+  flood->descriptorIs(pair[0]);
+  clock->stepIs(0.01);
+  for (int i = 0; i < 4; ++i) activityManager().turn(0);
+  EXPECT_EQ(order, "  0p  0p");
+  flood->descriptorIs(-1);
+  close(pair[0]);
+  close(pair[1]);
+}
+
 TEST_F(Loop, AlarmsComeInTheOrderOfTheirTimesAndMayBeDeletedWhileTheyRing) {
   auto one = std::make_unique<Alarm>(clock), two = std::make_unique<Alarm>(clock),
        three = std::make_unique<Alarm>(clock);
@@ -64,6 +90,9 @@ TEST_F(Loop, AlarmsComeInTheOrderOfTheirTimesAndMayBeDeletedWhileTheyRing) {
 TEST_F(Loop, TimeIsMonotonicAlsoWhenItRunsOn) {
   clock->stepIs(2);
   EXPECT_EQ(clock->now(), 100);
+  Alarm alarm(clock);
+  alarm.timeMinIs(50);
+  alarm.timeMinIs(60);  // reads no time
   EXPECT_EQ(clock->now(), 102);
   clock->stepIs(0);
   clock->nowIs(0);

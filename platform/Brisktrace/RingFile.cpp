@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <link.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,10 +12,11 @@
 #include <atomic>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
+#include <map>
 #include <set>
 
 #include "Kuv/Value.h"
-#include "Pelmo/Descriptor.h"
 
 namespace Brisktrace {
 
@@ -93,13 +95,30 @@ Loaded loaded() {
   return all;
 }
 
+// --- removing
+
+// Is it of this user, and written by nobody any more?
+bool isLeftBehind(std::filesystem::path const& path) {
+  Pelmo::Descriptor const file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  struct stat status {};
+  decltype(Header::kind) kind{};
+  return fstat(file.get(), &status) == 0 && status.st_uid == geteuid() &&
+         pread(file.get(), &kind, sizeof kind, 0) == sizeof kind && kind == Header::ringFile &&
+         flock(file.get(), LOCK_SH | LOCK_NB) == 0;
+}
+
 // --- writing
 
-char* mapped(String const& path, std::size_t size) {
+Pelmo::Descriptor created(String const& path) {
   unlink(path.c_str());
-  Pelmo::Descriptor const file(open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_NOFOLLOW | O_CLOEXEC, 0600));
-  if (!file || posix_fallocate(file.get(), 0, static_cast<off_t>(size)) != 0) return nullptr;
-  void* const place = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
+  Pelmo::Descriptor file(open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_NOFOLLOW | O_CLOEXEC, 0600));
+  flock(file.get(), LOCK_EX | LOCK_NB);
+  return file;
+}
+
+char* mapped(int file, std::size_t size) {
+  if (posix_fallocate(file, 0, static_cast<off_t>(size)) != 0) return nullptr;
+  void* const place = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   return place == MAP_FAILED ? nullptr : static_cast<char*>(place);
 }
 
@@ -286,7 +305,8 @@ TraceHandle::TraceHandle(String const& path, SizeSpec const& sizes) {
     header.rings[level] = {.place = end, .size = sizes[level] * 1024UL, .oldest = 0, .next = 0};
     end += header.rings[level].size;
   }
-  file_ = mapped(path, end);
+  lock_ = created(path);
+  file_ = mapped(lock_.get(), end);
   if (!file_) return;
   std::memcpy(file_ + sizeof header, modules.data(), modules.size() * sizeof(Module));
   std::memcpy(file_, &header, sizeof header);
@@ -316,6 +336,21 @@ void TraceHandle::write(Pelmo::TraceSite const& site, std::uint64_t time, std::s
   std::memcpy(begin + at, draft.bytes.data(), first);
   std::memcpy(begin, draft.bytes.data() + first, draft.size - first);
   std::atomic_ref(ring.next).store(next + draft.size, std::memory_order_release);
+}
+
+void removeOldFiles(String const& directory, String const& name) {
+  constexpr std::size_t kept = 3;
+  auto const number = name.find("%d");
+  auto const begin = std::string_view(name).substr(0, number), end = std::string_view(name).substr(number + 2);
+  std::multimap<std::filesystem::file_time_type, std::filesystem::path> old;
+  std::error_code error;
+  for (std::filesystem::directory_iterator next(directory, error), none; next != none; next.increment(error)) {
+    String const found = next->path().filename();
+    auto const behind = std::min(found.find_first_not_of("0123456789", number), found.size());
+    if (found.starts_with(begin) && behind > number && found.substr(behind) == end && isLeftBehind(next->path()))
+      old.emplace(next->last_write_time(error), next->path());
+  }
+  for (; old.size() > kept; old.erase(old.begin())) std::filesystem::remove(old.begin()->second, error);
 }
 
 std::vector<String> linesOf(std::vector<String> const& paths) {

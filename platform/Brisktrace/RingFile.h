@@ -7,9 +7,13 @@
 //
 // A ring is the run of records between two positions that only grow. The oldest records leave before their place is
 // written, and a new one belongs to the run once it is complete.
+//
+// Who writes a file holds its lock. That tells which processes have ended; their numbers do not, since another process,
+// or one in another container, may have the same.
 #pragma once
 
 #include "Brisktrace/Trace.h"
+#include "Pelmo/Descriptor.h"
 
 namespace Brisktrace {
 
@@ -28,9 +32,13 @@ class TraceHandle {
   };
 
  private:
+  Pelmo::Descriptor lock_;
   char* file_ = nullptr;
   Ring* rings_ = nullptr;  // in the file, one a level; null: there is no file
 };
+
+// name: "Arp-%d.bk", with the process id. Removes those whose processes have ended, but for the newest.
+void removeOldFiles(Pelmo::String const& directory, Pelmo::String const& name);
 
 // "2026-12-22 20:15:05.123456789 8 ArpAgent.cpp:97 Arp::Agent doInit Creating Mounts". time: in nanoseconds.
 Pelmo::String lineOf(Pelmo::TraceSite const& site, std::uint64_t time, std::string_view message);

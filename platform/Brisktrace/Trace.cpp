@@ -102,10 +102,14 @@ TraceHandle* initialize_handle(Pelmo::String const& file, SizeSpec const& sizes)
       for (auto const& file : files) file->forget();
     });
   }
+  auto const* const set = getenv("BRISKTRACEDIR");
+  Pelmo::String const directory = set ? set : "/tmp";
   auto name = file;
-  if (auto const at = name.find("%d"); at != Pelmo::String::npos) name.replace(at, 2, std::to_string(getpid()));
-  auto const* const directory = getenv("BRISKTRACEDIR");
-  auto const path = fmt::format("{}/{}", directory ? directory : "/tmp", name);
+  if (auto const at = name.find("%d"); at != Pelmo::String::npos) {
+    removeOldFiles(directory, file);
+    name.replace(at, 2, std::to_string(getpid()));
+  }
+  auto const path = fmt::format("{}/{}", directory, name);
   return files.emplace_back(std::make_unique<TraceHandle>(path, sizes)).get();
 }
 

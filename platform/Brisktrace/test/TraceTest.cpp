@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <random>
 
@@ -216,9 +217,38 @@ TEST_F(RingFile, IsNeverWrittenThroughALinkAndCostsOnlyTheMessagesWhenItCannotBe
   EXPECT_EQ(text, "untouched");
 
   setenv("BRISKTRACEDIR", "/nowhere", 1);
-  ring = Brisktrace::initialize_handle("ring", {4, 4});
+  ring = Brisktrace::initialize_handle("ring-%d", {4, 4});
   ASSERT_TRUE(ring);
   Ring::tell(1, 1);
+}
+
+TEST_F(RingFile, OfProcessesThatHaveEndedOnlyTheNewestStay) {
+  namespace fs = std::filesystem;
+  auto const directory = fs::path(testing::TempDir()) / "rings";
+  fs::create_directory(directory);
+  setenv("BRISKTRACEDIR", directory.c_str(), 1);
+  std::set<std::string> stay, left;
+  auto const leave = [&](char const* name, int days, bool stays) {
+    if (!fs::exists(directory / name)) fs::copy_file(path, directory / name);
+    fs::last_write_time(directory / name, fs::file_time_type::clock::now() - std::chrono::days(days));
+    if (stays) stay.insert(name);
+  };
+  for (auto const* name : {"ring-90000001", "ring-90000002", "ring-90000003"}) leave(name, 1, true);
+  for (auto const* name : {"ring-80000001", "ring-80000002", "ring-9"}) leave(name, 2, false);
+  for (auto const* name : {"ring-", "ring-x", "ring-9.gz", "rings-9", "spring-9"}) leave(name, 3, true);
+  Brisktrace::initialize_handle("ring-90000004", {4});  // its process lives, whatever its number
+  leave("ring-90000004", 3, true);
+  std::ofstream(directory / "ring-90000005") << "somebody's notes";
+  leave("ring-90000005", 3, true);
+  fs::create_symlink(path, directory / "ring-90000006");
+  stay.insert("ring-90000006");
+  leave("ring-90000007", 3, false);
+  if (chown((directory / "ring-90000007").c_str(), 1, 1) == 0) stay.insert("ring-90000007");  // another user's
+
+  Brisktrace::initialize_handle("ring-%d", {4});
+  stay.insert("ring-" + std::to_string(getpid()));
+  for (auto const& file : fs::directory_iterator(directory)) left.insert(file.path().filename());
+  EXPECT_EQ(left, stay);
 }
 
 }  // namespace

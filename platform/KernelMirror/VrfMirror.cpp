@@ -250,11 +250,16 @@ void VrfMirror::nameIs(Device& device, IntfId intfId) {
       named.erase(place);
     } else if (wasInterface) {
       auto& next = *place->second.front();
+      TRACE(0, "{} in VRF {} is served from now on", next.intfId, next.vrf->in.name);
       next.vrf->interfaceIs(next);
     }
   }
   device.intfId = intfId;
-  if (intfId != IntfId()) named[intfId].push_back(&device);
+  if (intfId == IntfId()) return;
+  auto& all = named[intfId];
+  if (!all.empty())
+    TRACE(0, "{} in VRF {} is not served: VRF {} has one already", intfId, in.name, all.front()->vrf->in.name);
+  all.push_back(&device);
 }
 
 void VrfMirror::interfaceIs(Device& device) {

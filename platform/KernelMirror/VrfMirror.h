@@ -13,7 +13,8 @@
 // those that are configured.
 //
 // Every device has a row in the table of its namespace. One that is named like an interface ("Ethernet1") is that
-// interface, unless another device of the switch had the name first; when that one goes, this one takes its place.
+// interface, unless another device of the switch had the name first; when that one goes, this one takes its place. The
+// operator is told of both.
 #pragma once
 
 #include <unordered_map>

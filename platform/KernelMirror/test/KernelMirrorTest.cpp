@@ -163,9 +163,11 @@ TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
     auto const status = entity<L3::Intf::StatusDir>("l3/intf/status")->intfStatus(id);
     return status ? status->vrf() : VrfName();
   };
+  Pelmo::TraceCapture const capture;
   Net::ip("link add Ethernet1 type veth peer name other1");
   ASSERT_TRUE(comes([&] { return vrfOf(ethernet1) == "default"; }));
   blue.ip("link add Ethernet1 type veth peer name other1");
+  blue.ip("link set Ethernet1 up");
   blue.ip("link add Ethernet2 type veth peer name other2");
   ASSERT_TRUE(comes([&] { return vrfOf(ethernet2) == "blue"; }));
   EXPECT_EQ(vrfOf(ethernet1), "default");
@@ -175,6 +177,12 @@ TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
   Net::ip("link set Ethernet9 netns blue");
   ASSERT_TRUE(comes([&] { return vrfOf(IntfId("Ethernet9")) == "blue"; }));
   EXPECT_EQ(eth->intfStatus().size(), 3u);
+  std::vector<String> told;
+  for (auto const& record : capture.records) {
+    if (record.level == 0) told.push_back(record.text);
+  }
+  EXPECT_EQ(told, (std::vector<String>{"Ethernet1 in VRF blue is not served: VRF default has one already",
+                                       "Ethernet1 in VRF blue is served from now on"}));
 }
 
 // Losing events is normal: whatever is lost, the tables end as the kernel has it.

@@ -48,12 +48,11 @@ template <class Family> void AttachedRouteSmOf<Family>::eachNeighbor(VrfId vrfId
 // It may stand above its longest match, which need not be valid, and for a moment below a route that has gone.
 template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(Key const& key) const {
   auto const& [vrfId, addr, intfId] = key;
-  auto const filed = this->filing()->attRouteToPrefix(key);
-  if (neighborHas(vrfId, filed, addr, intfId)) return filed;
-  auto const trie = in.vrfFibs->template of<P>(vrfId).trie;
-  if (!trie) return Ipv4::noRoute();
-  P prefix = trie->longestMatch(Family::own(IpGenPrefix(addr)));
-  while (!prefix.isNullPrefix() && !neighborHas(vrfId, prefix, addr, intfId)) prefix = trie->findParent(prefix);
+  auto prefix = this->filing()->attRouteToPrefix(key);
+  if (neighborHas(vrfId, prefix, addr, intfId)) return prefix;
+  for (prefix = IpGenPrefix(addr); !prefix.isNullPrefix(); prefix = prefix.parent()) {
+    if (neighborHas(vrfId, prefix, addr, intfId)) break;
+  }
   return prefix;
 }
 

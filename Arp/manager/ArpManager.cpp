@@ -54,7 +54,9 @@ void ArpManagerBase::settleAddress(IpGenAddr const& addr) {
   for (auto const intfId : published) {
     if (verdict(addr, intfId, at) != Verdict::stands) {
       refuse(addr, intfId);
-    } else {  // a permanent one that is no longer configured is on its way out
+    } else {
+      announceAgain(addr, intfId);  // its route may be the same as before: it has been gone meanwhile
+      // A permanent one that is no longer configured is on its way out.
       stands |= !kniStaticEntryHas(addr, intfIdToIfIndex(intfId)) || isConfiguredPermanent(addr, intfId);
     }
   }

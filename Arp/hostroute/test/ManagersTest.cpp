@@ -1,0 +1,229 @@
+// Neighbour managers and host routes together, by either engine, while everything changes between two slices of either.
+//
+// In two VRFs neighbours, routes, leaks and settings change at random, a VRF ends and comes back, and machines are
+// replaced. At rest each neighbour of the table has its host route and its copies, with the flag that routes and
+// settings say, and nobody else has one. No neighbour has missed its own in between.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "Arp/hostroute/test/ManagedVrf.h"
+#include "Kovkit/test/Slices.h"
+
+namespace Arp {
+namespace {
+using Lines = std::set<String>;
+using Intfs = std::vector<IntfId>;
+
+template <class Vrf> struct World {
+  struct Member {
+    Ptr<Vrf> vrf;
+    std::map<Prefix, Intfs> routes = {};  // the valid ones
+
+    Prefix above(IpGenAddr const& addr) const {
+      Prefix longest({}, Prefix::noRoute);
+      for (auto const& [prefix, intfs] : routes) {
+        if (prefix.contains(addr.v4Addr()) && (longest.isNullPrefix() || prefix.len() > longest.len()))
+          longest = prefix;
+      }
+      return longest;
+    }
+  };
+  std::mt19937 random;
+  Ptr<ManagedVrfs> const all = Pelmo::make<ManagedVrfs>();
+  std::array<Member, 2> vrfs{{{Pelmo::make<Vrf>(all, 0)}, {Pelmo::make<Vrf>(all, 1)}}};
+  Ptr<AttachedRouteManagerBase> hostRoutes;
+  std::vector<String> done;
+  std::set<Routing::AttachedRouteKey> own;  // host routes that are no copies
+  Lines missed;
+  Kuv::Watch const watch = all->hostRoutes->attachedRouteChanged().watch([this](Routing::AttachedRouteKey const& key) {
+    auto const& [vrfId, addr, intfId] = key;
+    auto const row = all->hostRoutes->attachedRoute(key);
+    if (row.key == key && row.sourceVrfId == vrfId) return void(own.insert(key));
+    if (own.erase(key) && all->published->arpEntryHas({vrfId, addr, intfId})) missed.insert(Kuv::text(key));
+  });
+
+  explicit World(unsigned seed) : random(seed) {
+    for (auto const intfId : {e1, e2}) all->settings->l3IntfIs(intfId, {});
+    beginHostRoutes();
+    for (auto& [vrf, routes] : vrfs) vrf->active();
+  }
+  void beginHostRoutes() {
+    hostRoutes = Vrf::hostRoutesBegin(*all);
+    all->reconcileSmIs({all->runMode, {hostRoutes->reconcileTask()}});
+    for (auto& [vrf, routes] : vrfs) vrf->join();
+  }
+
+  unsigned any(unsigned below) { return random() % below; }
+  IntfId anyIntf() { return any(2) ? e1 : e2; }
+  Prefix anyPrefix() { return Prefix(std::array{"10.1.0.0/16", "10.1.1.0/24", "10.1.1.0/28", "10.1.1.3/32"}[any(4)]); }
+  template <class... A> void note(Pelmo::Message<sizeof...(A)> message, A const&... a) {
+    done.push_back(Kuv::format(message, a...));
+  }
+
+  void changeRoute(Member& member) {
+    auto const prefix = anyPrefix();
+    auto const kind = any(5);
+    Intfs const intfs = kind == 0 ? Intfs{e1, e2} : kind == 1 ? Intfs{e1} : Intfs{e2};
+    note("{} route {} {}", member.vrf->vrfId, prefix, kind < 3 ? intfs : Intfs());
+    if (kind < 3) {
+      member.routes[prefix] = intfs;
+      return member.vrf->routeIs(prefix, intfs);
+    }
+    member.routes.erase(prefix);
+    if constexpr (std::is_same_v<Vrf, ByFib>) {
+      if (kind == 3) return void(member.vrf->routes->routeIs({prefix, {}, ByFib::Type::unusable, 1}));
+    }
+    member.vrf->routeDel(prefix);
+  }
+  // Host routes are looked at while it is gone.
+  void replaceRoute(Member& member) {
+    if (member.routes.empty()) return;
+    auto const& [prefix, intfs] = *std::next(member.routes.begin(), any(member.routes.size()));
+    note("{} route {} is replaced during a pass", member.vrf->vrfId, prefix);
+    hostRoutes->reconcileTask()->scheduleTask();
+    member.vrf->routeDel(prefix);
+    run();
+    member.vrf->routeIs(prefix, intfs);
+  }
+  void changeNeighbor(Member& member) {
+    IpAddr const addr(std::array{"10.1.1.3", "10.1.1.9", "10.1.1.99"}[any(3)]);
+    auto const intfId = anyIntf();
+    bool const there = any(3);
+    note("{} neighbor {} {} {}", member.vrf->vrfId, addr, intfId, there);
+    there ? member.vrf->learn(addr, intfId, EthAddr("02:00:00:00:00:0" + std::to_string(any(10))))
+          : member.vrf->forget(addr, intfId);
+  }
+  void changeLeak() {
+    Routing::DestVrfPrefix const key{VrfId(any(2)), anyPrefix()};
+    bool const there = any(4);
+    note("leak {} {}", key, there);
+    there ? void(all->leaks->routeLeakedToVrfIs({key, VrfId(1 - key.vrfId.value)}))
+          : void(all->leaks->routeLeakedToVrfDel(key));
+  }
+  void changeSetting() {
+    auto const intfId = anyIntf();
+    note("setting of {}", intfId);
+    all->settings->l3IntfIs(intfId, {})->attachedRoutesIs(any(4));
+  }
+  void end(Vrf& vrf) {
+    vrf.managerDel();
+    vrf.leave();
+    all->reviewed->vrfDel(vrf.vrfId);
+  }
+  void restart(Vrf& vrf) {  // its manager, or all of it
+    note("{} begins again", vrf.vrfId);
+    if (any(2)) {
+      end(vrf);
+      changeNeighbor(vrfs[any(2)]);
+      run();
+      vrf.join();
+    }
+    vrf.managerDel();
+    vrf.active();
+  }
+  // Another agent. The last one may have ended between a neighbour and its host route.
+  void restart() {
+    note("another agent");
+    all->attachedRouteManagerDel();
+    all->attachedRouteSmDel();
+    changeNeighbor(vrfs[any(2)]);
+    run();
+    for (auto& [vrf, routes] : vrfs) end(*vrf);
+    all->reconcileSmDel();
+    beginHostRoutes();
+    for (auto& [vrf, routes] : vrfs) vrf->active();
+  }
+  // Calm: nothing makes a pass over all host routes, which would mend what an event has left out.
+  void step(bool calm) {
+    auto& member = vrfs[any(2)];
+    switch (any(calm ? 9 : 12)) {
+      case 0:
+      case 1:
+      case 2: return changeRoute(member);
+      case 3:
+      case 4: return changeLeak();
+      case 5: return changeSetting();
+      default: return changeNeighbor(member);
+      case 9: return replaceRoute(member);
+      case 10: return restart(*member.vrf);
+      case 11:
+        if (any(2)) return restart();
+        note("other host routes");
+        return beginHostRoutes();
+    }
+  }
+  void run() {
+    for (auto turns = any(6); turns > 0; --turns) Kuv::activityManager().turn(0);
+  }
+  void rest() { Kuv::activityManager().pass(1); }
+
+  using Rows = std::map<Routing::AttachedRouteKey, String>;
+  Rows wanted() const {
+    Rows rows;
+    auto const row = [&](Routing::AttachedRouteKey const& key, VrfId source, bool isHostRoute) {
+      rows[key] = Kuv::text(Routing::AttachedRoute{key, source, isHostRoute});
+    };
+    auto const setting = [&](IntfId intfId) { return all->settings->ipIntfStatus(intfId)->attachedRoutes(); };
+    for (auto const& [neighbor, entry] : all->published->arpEntry()) {
+      auto const& [vrfId, addr, intfId] = neighbor;
+      Routing::AttachedRouteKey const own{vrfId, addr, intfId}, copy{1 - vrfId.value, addr, intfId};
+      auto const prefix = vrfs[vrfId.value].above(addr);
+      row(own, vrfId, setting(intfId) && !prefix.isHost());
+      if (!all->leaks->routeLeakedToVrfHas({copy.vrfId, prefix}) ||
+          all->published->arpEntryHas({copy.vrfId, addr, intfId}))
+        continue;
+      auto const& other = vrfs[copy.vrfId.value];
+      bool const isItsRoute = other.above(addr) == prefix;
+      if (isItsRoute && std::ranges::count(other.routes.at(prefix), intfId) == 0) continue;
+      row(copy, vrfId, isItsRoute && setting(intfId) && !prefix.isHost());
+    }
+    return rows;
+  }
+  // While a pass is still to come, only what is missing.
+  Lines wrong(bool atRest) const {
+    Lines lines;
+    auto const wanted = this->wanted();
+    for (auto const& [key, line] : wanted) {
+      if (!all->hostRoutes->attachedRouteHas(key)) lines.insert("missing " + line);
+    }
+    for (auto const& [key, row] : all->hostRoutes->attachedRoute()) {
+      auto const found = wanted.find(key);
+      if (atRest && (found == wanted.end() || found->second != Kuv::text(row))) lines.insert("wrong " + Kuv::text(row));
+    }
+    return lines;
+  }
+};
+
+template <class Vrf> struct ManagersAndHostRoutes : testing::Test {};
+using Engines = testing::Types<ByConnectedRoutes, ByFib>;
+TYPED_TEST_SUITE(ManagersAndHostRoutes, Engines);
+
+TYPED_TEST(ManagersAndHostRoutes, AgreeAtRest) {
+  for (int seed = 0; seed < 20; ++seed) {
+    Kovkit::SlicesOfOne const slices(seed % 4 != 0);
+    World<TypeParam> world(seed);
+    for (int round = 0; round < 50; ++round) {
+      VrfId const late(2);  // still under review, so host routes wait for their pass
+      bool const calm = world.any(2);
+      if (!calm && world.any(2)) world.all->reconcileSm()->startVrfReconcile(late, Kovnet::ipv4());
+      for (auto steps = 1 + world.any(12); steps > 0; --steps) {
+        world.step(calm);
+        world.run();
+      }
+      auto const when = [&] {
+        return Kuv::format("seed {} round {} after {}", seed, round, testing::PrintToString(world.done));
+      };
+      world.rest();
+      ASSERT_EQ(world.wrong(false), Lines()) << when();
+      world.all->reconcileSm()->endVrfReconcile(late, Kovnet::ipv4());
+      world.rest();
+      ASSERT_EQ(world.wrong(true), Lines()) << when();
+      ASSERT_EQ(world.missed, Lines()) << when();
+      world.done.clear();
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Arp

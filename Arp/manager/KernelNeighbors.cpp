@@ -40,8 +40,13 @@ bool ArpActiveManager::installsFirst(IpGenAddr const& addr, IntfId intfId) {
 bool ArpActiveManager::processKniEntryDelete(IpGenAddr const& addr, IntfId intfId) {
   TRACE(8, "vrf {} neighbor {} on {} managerAf {} is removed", vrfName(), addr, intfId, managerAf());
   pendingCodef()->delPendingNeighbor(addr, intfId);
+  auto const gone = quarmEntries().get({common.vrfId, addr, intfId});
   withdraw(addr, intfId);
-  if (!maybeAddBackStaticNeighbor(addr, intfId)) deleteInputStatusEntry(addr, intfId);
+  if (maybeAddBackStaticNeighbor(addr, intfId)) return true;
+  // A writer's learned neighbour that was not the published one is still on its way into the kernel.
+  auto const entry = inputStatusEntry(addr, intfId);
+  bool const comes = entry && entry->type == ArpType::dynamic() && (gone.isStatic || gone.source != entry->source);
+  if (!comes) deleteInputStatusEntry(addr, intfId);
   return true;
 }
 

@@ -594,6 +594,20 @@ TEST(FibRoute, WhoLosesItLeavesAlsoWhenItAppearsElsewhere) {
   EXPECT_EQ(bed->published(), Bed::Lines());
 }
 
+TEST(FibRoute, ALearnedNeighbourThatStepsInForAPermanentOneHasItsWritersSource) {
+  auto const bed = Pelmo::make<FibBed>();
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  bed->fecs->fecDirectIs({1, {{{}, e1}}});
+  bed->fibRoutes->routeIs({Prefix("10.1.0.0/16"), 1, RouteType::forward, 1});
+  bed->begin();
+  String const mac = "02:00:00:00:00:07", line = "10.1.0.2 Ethernet1 " + mac;
+  bed->configure("10.1.0.2", e1, mac);
+  ASSERT_TRUE(comes([&] { return bed->published() == Bed::Lines{line + " static 50"}; }));
+  bed->unconfigure("10.1.0.2", e1);
+  bed->configure("10.1.0.2", e1, mac, 50, ArpType::dynamic());
+  EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{line + " learned 50"}; }));
+}
+
 TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");

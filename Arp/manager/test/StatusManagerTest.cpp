@@ -155,6 +155,17 @@ TEST_F(StatusManagers, TheFirstOfTheLowerSourcesKeepsALearnedNeighbour) {
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " learned 100"}));
 }
 
+// The kernel tells that the permanent one has gone when the learned one has been written already.
+TEST_F(StatusManagers, ALearnedNeighbourThatStepsInForAPermanentOneHasItsWritersSource) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  bed->configure("10.1.0.2", e1, mac7);
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " static 50"}));
+  bed->unconfigure("10.1.0.2", e1);
+  bed->configure("10.1.0.2", e1, mac7, 50, ArpType::dynamic());
+  EXPECT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " learned 50"}));
+}
+
 TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   auto const port2 = bed->cable("Ethernet2", "10.1.0.3/24");
   bed->active();

@@ -232,10 +232,12 @@ TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
   EXPECT_TRUE(quiet());
 }
 
-TEST_F(StatusManagers, ARenamedDeviceTakesItsNeighboursAlong) {
+TEST_F(StatusManagers, ARenamedDeviceTakesItsLearnedNeighboursAlong) {
+  bed->routeIs("10.1.0.0/24", {e1, IntfId("Ethernet3")});
   bed->active();
+  bed->configure("10.1.0.7", e1, mac7);
   learn("fe80::2", "Ethernet1", mac6);
-  ASSERT_TRUE(publishes({"fe80::2 Ethernet1 " + mac6 + " learned 1"}));
+  ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::2 Ethernet1 " + mac6 + " learned 1"}));
   ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
   blue.ip("link set Ethernet1 name Ethernet3");
   ASSERT_TRUE(publishes({"fe80::2 Ethernet3 " + mac6 + " learned 1"}));

@@ -1,8 +1,6 @@
 // What a host route costs: the same among 100,000 others as among a few, whichever routes the neighbour managers go by,
 // and no long turn of the loop when all of them are looked at.
-#include "Arp/hostroute/ArpAttachedRouteSm.h"
-#include "Kuv/Dir.h"
-#include "Quarm/SharedMem.h"
+#include "Arp/hostroute/test/ManagedVrf.h"
 #include "bench/Ratio.h"
 
 namespace {
@@ -121,6 +119,48 @@ double interfaces(Neighbors& all) {
     }
   });
 }
+
+// With real neighbour managers: the route of 100,000 neighbours is gone for a while during a pass over their host
+// routes, then all hosts go. Their host routes must, too.
+template <class Vrf> void replaceRoute(Ratios& ratios, String const& engine) {
+  constexpr U32 hosts = 100'000;
+  auto const all = make<ManagedVrfs>(hosts);
+  auto const vrf = make<Vrf>(all, here);
+  auto const hostRoutes = Vrf::hostRoutesBegin(*all);
+  vrf->join();
+  vrf->routeIs(route, {port});
+  vrf->active();
+  double longest = 0;
+  auto const turn = [&] { longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); })); };
+  auto const rest = [&] {
+    auto const manager = vrf->manager();
+    while (!manager->reviewedOnce() || !manager->isSettled() || manager->arpNeighborDirCodef()->backlogSize() ||
+           hostRoutes->reconcileTask()->taskScheduled())
+      turn();
+  };
+  auto const eachHost = [&](auto change) {
+    for (U32 i = 0; i < hosts; ++i) {
+      change(address(i));
+      if (i % 100 == 0) turn();
+    }
+    rest();
+  };
+  std::size_t left = 0;
+  for (double const gap : {0.01, 0.05, 0.2}) {
+    eachHost([&](IpAddr const& addr) { vrf->learn(addr, port, EthAddr("02:00:00:00:00:02")); });
+    if (all->hostRoutes->attachedRoute().size() != hosts) std::exit(1);
+    hostRoutes->reconcileTask()->scheduleTask();
+    turn();
+    vrf->routeDel(route);
+    for (double passed = 0; passed < gap;) passed += timeOf(turn);
+    vrf->routeIs(route, {port});
+    rest();
+    eachHost([&](IpAddr const& addr) { vrf->forget(addr, port); });
+    left += all->hostRoutes->attachedRoute().size();
+  }
+  ratios.record("longest turn / 0.2 s: a route is replaced, its hosts go, by " + engine, longest, 0.2);
+  ratios.record("host routes left then", double(left), 1);
+}
 }  // namespace
 
 int main() {
@@ -158,4 +198,6 @@ int main() {
     turn("the table has lost all rows", *many, [&] { many->manager()->writeAgain(); });
     if (seen != 100'000 || many->rows->attachedRoute().size() != seen) return 1;
   }
+  replaceRoute<ManagedByConnectedRoutes>(ratios, "connected ones");
+  replaceRoute<ManagedByFib>(ratios, "the FIB's");
 }

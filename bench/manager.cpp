@@ -3,99 +3,34 @@
 // neighbours in one VRF.
 //
 // The kernel's neighbours stand in the tables of its mirror; the kernel itself takes no part.
-#include "Arp/manager/ArpManager.h"
-#include "Arp/manager/ArpStatusManager.h"
+#include "Arp/hostroute/test/ManagedVrf.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
-#include "Kuv/Dir.h"
-#include "Quarm/SharedMem.h"
 #include "bench/Ratio.h"
 
 namespace {
 using namespace Arp;
 using Pelmo::make;
 
-constexpr U32 ifIndex = 3, nsId = 1;
-IntfId const port("Ethernet1");
 FecId const straight(1), other(2);  // all neighbours but a few depend on the first
 
 IpAddr address(U32 number) { return IpAddr(Kovnet::Bytes<4>{{10, U8(number >> 16), U8(number >> 8), U8(number)}}); }
 
-struct NoKernel : KernelNetlinkCallerBase {
-  int ipNeighAdd(int, unsigned, IpGenAddr const&, EthAddr const&, NeighState const&) override { return 0; }
-  int ipNeighDel(int, unsigned, IpGenAddr const&, NeighState const&) override { return 0; }
-};
-
-template <class T> Ptr<T> table(char const* path, char const* rows, U32 capacity = 262'144) {
-  static auto const manager = make<KuvSharedMem::EntityManager>("/run/bench");
-  static int last = 0;
-  auto const place = path + std::to_string(++last);
-  manager->doMount(place, Kuv::typeName(*make<T>()), {true, {{rows, capacity}}});
-  return boost::static_pointer_cast<T>(manager->getEntity(place));
-}
-
 // Everything below 10.0.0.0/8 is on one interface.
-struct OneVrf : Kuv::Entity {
-  Ptr<KernelNetInfo::ArpIntfStatus> const kernel = table<KernelNetInfo::ArpIntfStatus>("kernel", "arpEntry");
-  Ptr<KernelNetInfo::Status> const interfaces = make<KernelNetInfo::Status>();
-  Ptr<Interface::DeviceIntfStatusDir> const devices = make<Interface::DeviceIntfStatusDir>();
-  Ptr<Table::Status> const published = table<Table::Status>("status", "arpEntry");
-  KUV_CHILD(KernelNetInfo::Root, kniRoot)
-  KUV_CHILD(KernelNetInfo::ArpIntfStatusManagerRoot, neighborRoot)
+struct OneVrf : ManagedVrf {
   KUV_CHILD(ArpStatusStandbyManager, standby)
 
-  explicit OneVrf(U32 neighbors) {
-    auto const device = make<Interface::IntfStatus>();
-    device->kuvKey = port;
-    devices->intfStatusAndDeviceNameIs(port, {device, "et1", ifIndex});
-    devices->intfStatusByIfIndexIs(ifIndex, {device, "et1", ifIndex});
-    interfaces->interfaceIs({ifIndex, "et1", 0x40, 1, {}});
+  explicit OneVrf(U32 neighbors) : ManagedVrf(make<ManagedVrfs>(262'144), 1) {
     for (U32 i = 0; i < neighbors; ++i) learn(i);
-    kniRootIs({interfaces});
   }
   virtual void active() = 0;
   virtual Ptr<ArpActiveManager> activeManager() const = 0;
   virtual void routeIs(Prefix const& prefix) = 0;
   virtual void routeDel(Prefix const& prefix) = 0;
 
-  ManagerInputs common() {
-    return {.vrfName = "blue",
-            .vrfId = 1,
-            .nsId = nsId,
-            .kniRoot = kniRoot(),
-            .kniArpStatus = kernel,
-            .neighborDir = neighborRootIs({kernel})->neighborDirIs(nsId),
-            .deviceIntfStatusDir = devices,
-            .arpQuarm = published,
-            .attHostAddDispatcher = make<DispatchAttachedHost>(),
-            .attHostDelDispatcher = make<DispatchAttachedHost>(),
-            .clock = Kuv::activityManager().clock(),
-            .sharedMemory = {}};
-  }
-  static Ptr<FibReadyVrf> fibReady() {
-    auto const ready = make<FibReadyVrf>();
-    ready->readyIs(true);
-    return ready;
-  }
-  static ActiveManagerInputs activeInputs() {
-    return {.netlinkSocket = make<NetlinkSocket>(),
-            .kernelNetlinkCaller = make<NoKernel>(),
-            .hostInjectConfig = {},
-            .arpManagerConfig = {},
-            .refreshDispatcher = {},
-            .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-            .inputStatusVrf = {},
-            .inputPerAfVrf = {},
-            .fibReadyVrf = fibReady(),
-            .reconcileSm = {},
-            .vrfIdMap = {},
-            .arpReviewedVrf = make<ArpReviewedVrf>(),
-            .dynamicLinkLocalsPerIntf = {},
-            .staticLinkLocalsPerIntf = {}};
-  }
   void learn(U32 number, U8 mac = 2) {
     EthAddr ethAddr;
     ethAddr.b = {2, 0, 0, 0, 0, mac};
-    kernel->arpEntryIs({{ifIndex, address(number), nsId}, ethAddr, false});
+    ManagedVrf::learn(address(number), e1, ethAddr);
   }
   bool atRest() const {
     auto const manager = activeManager();
@@ -122,7 +57,7 @@ struct ByConnectedRoutes : OneVrf {
     configuredIs();
   }
   void active() override {
-    managerIs({.manager = common(),
+    managerIs({.manager = managerInputs(),
                .active = activeInputs(),
                .sets = {learned(), configured()},
                .connectedAndUnderRouteStatus = routes,
@@ -130,14 +65,15 @@ struct ByConnectedRoutes : OneVrf {
                .ipStatus = make<ArpIpStatus>()});
   }
   Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
-  void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, {port}}); }
+  void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, {e1}}); }
   void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
 };
 
 struct ByFib : OneVrf {
   using Type = Routing::Fib::RouteType;
-  Ptr<Quarm::Fib::RouteStatus> const routes = table<Quarm::Fib::RouteStatus>("routes", "route");
-  Ptr<Quarm::FibGen::ForwardingStatus> const fecs = table<Quarm::FibGen::ForwardingStatus>("fecs", "fecDirect", 16);
+  Ptr<Quarm::Fib::RouteStatus> const routes = all->table<Quarm::Fib::RouteStatus>("routes", {{"route", 262'144}});
+  Ptr<Quarm::FibGen::ForwardingStatus> const fecs =
+      all->table<Quarm::FibGen::ForwardingStatus>("fecs", {{"fecDirect", 16}});
   Ptr<VrfAggNexthopRequest> const requests = make<VrfAggNexthopRequest>();
   Ptr<MasksForVirtualIp> const virtualIps = make<MasksForVirtualIp>();
   KUV_CHILD(VrfAddrSet, neighborsPerPrefix)
@@ -158,7 +94,7 @@ struct ByFib : OneVrf {
   }
   void active() override {
     builderIs({routes, trieIs()});
-    managerIs({.manager = common(),
+    managerIs({.manager = managerInputs(),
                .active = activeInputs(),
                .fib = {.forwardingStatus = fecs,
                        .perVrfForwardingStatus = fecs,
@@ -176,7 +112,7 @@ struct ByFib : OneVrf {
   }
   Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
   void fecIs(FecId fecId, char const* gateway = "") {
-    fecs->fecDirectIs({fecId, {{IpGenAddr(gateway), port}, {IpGenAddr(), port}}});
+    fecs->fecDirectIs({fecId, {{IpGenAddr(gateway), e1}, {IpGenAddr(), e1}}});
   }
   void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, straight, Type::forward, 1}); }
   void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
@@ -245,24 +181,26 @@ void fullTable(Ratios& ratios) {
     ratios.record(std::string("longest turn, 262,144 neighbours / 0.2 s: ") + event, longestTurn(change, done), wanted);
   };
   auto const rest = [&] { return vrf->atRest(); };
-  auto const allPublished = [&] { return rest() && vrf->published->arpEntry().size() == full; };
+  auto const allPublished = [&] { return rest() && vrf->all->published->arpEntry().size() == full; };
   Prefix const prefix("10.0.0.0/8");
   U32 changeCount = 1;
   record(
-      "mirrored", [&] { vrf->standbyIs(vrf->common()); }, [&] { return vrf->published->arpEntry().size() == full; });
+      "mirrored", [&] { vrf->standbyIs(vrf->managerInputs()); },
+      [&] { return vrf->all->published->arpEntry().size() == full; });
   vrf->standbyDel();
   record(
       "managed", [&] { vrf->active(); }, allPublished);
   record(
-      "address removed", [&] { vrf->routeDel(prefix); }, [&] { return rest() && vrf->published->arpEntry().empty(); });
+      "address removed", [&] { vrf->routeDel(prefix); },
+      [&] { return rest() && vrf->all->published->arpEntry().empty(); });
   record(
       "address added", [&] { vrf->routeIs(prefix); }, allPublished);
   record(
-      "interface looked at", [&] { vrf->manager()->handleIntf(port); }, rest);
+      "interface looked at", [&] { vrf->manager()->handleIntf(e1); }, rest);
   record(
       "kernel events lost",
       [&] {
-        vrf->interfaces->interfaceIs({ifIndex, "et1", 0x40, ++changeCount, {}});
+        vrf->interfaces->interfaceIs({1, "Ethernet1", 0x40, ++changeCount, {}});
       },
       rest);
   record(
@@ -273,8 +211,8 @@ void fullTable(Ratios& ratios) {
       },
       allPublished);
   record(
-      "device lost", [&] { vrf->devices->intfStatusAndDeviceNameDel(port); },
-      [&] { return rest() && vrf->published->arpEntry().empty(); });
+      "device lost", [&] { vrf->devices->intfStatusAndDeviceNameDel(e1); },
+      [&] { return rest() && vrf->all->published->arpEntry().empty(); });
   record(
       "manager ends", [&] { vrf->managerDel(); }, [] { return true; });
   record(
@@ -289,14 +227,14 @@ void fullFib(Ratios& ratios) {
                   longestTurn(change, done), wanted);
   };
   auto const rest = [&] { return vrf->atRest(); };
-  auto const allPublished = [&] { return rest() && vrf->published->arpEntry().size() == full; };
+  auto const allPublished = [&] { return rest() && vrf->all->published->arpEntry().size() == full; };
   record(
       "managed", [&] { vrf->active(); }, allPublished);
   record(
       "their FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); }, rest);
   record(
       "their route goes", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
-      [&] { return rest() && vrf->published->arpEntry().empty(); });
+      [&] { return rest() && vrf->all->published->arpEntry().empty(); });
   vrf->routeIs(Prefix("10.0.0.0/8"));  // they have left the kernel, too: a new manager finds them again
   record(
       "manager replaced",
@@ -307,7 +245,8 @@ void fullFib(Ratios& ratios) {
       allPublished);
   // The VRF goes. Its neighbours are withdrawn one by one, in slices.
   ArpManagerCommon& manager = *vrf->manager();
-  for (auto const& [key, entry] : vrf->published->arpEntry()) manager.withdraw(IpGenAddr(key.addr), IntfId(key.intfId));
+  for (auto const& [key, entry] : vrf->all->published->arpEntry())
+    manager.withdraw(IpGenAddr(key.addr), IntfId(key.intfId));
   record(
       "manager ends", [&] { vrf->managerDel(); }, [] { return true; });
   record(
@@ -326,7 +265,7 @@ void greatNumbers(Ratios& ratios) {
     device->kuvKey = intfId;
     vrf->devices->intfStatusAndDeviceNameIs(intfId, {device, "vlan", 100 + i});
     vrf->devices->intfStatusByIfIndexIs(100 + i, {device, "vlan", 100 + i});
-    vrf->kernel->arpEntryIs({{100 + i, address(full + i), nsId}, EthAddr("02:00:00:00:00:09"), false});
+    vrf->all->kernel->arpEntryIs({{100 + i, address(full + i), vrf->nsId()}, EthAddr("02:00:00:00:00:09"), false});
   }
   auto const rest = [&] { return vrf->atRest(); };
   auto const record = [&](char const* event, auto change) {

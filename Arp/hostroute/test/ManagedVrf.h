@@ -3,12 +3,13 @@
 // of neighbours are there in a moment.
 //
 //   auto const all = Pelmo::make<ManagedVrfs>();
-//   auto const vrf = Pelmo::make<ByConnectedRoutes>(all, 1);
-//   ByConnectedRoutes::beginHostRoutes(*all);
+//   auto const vrf = Pelmo::make<ManagedByConnectedRoutes>(all, 1);
+//   ManagedByConnectedRoutes::hostRoutesBegin(*all);
+//   vrf->join();
 //   vrf->routeIs(Prefix("10.0.0.0/8"), {e1});
 //   vrf->active();
 //   vrf->learn(IpAddr("10.0.0.2"), e1, EthAddr("02:00:00:00:00:02"));
-//   vrf->rest();
+//   Kuv::activityManager().pass(1);
 #pragma once
 
 #include "Arp/hostroute/ArpAttachedRouteSm.h"
@@ -21,9 +22,11 @@ inline IntfId const e1("Ethernet1"), e2("Ethernet2");
 
 // What the VRFs share.
 struct ManagedVrfs : Kuv::Entity {
-  explicit ManagedVrfs(U32 neighbors = 16) : neighbors(neighbors) {
+  explicit ManagedVrfs(U32 neighbors = 16)
+      : kernel(table<KernelNetInfo::ArpIntfStatus>("kernel", {{"arpEntry", neighbors}})),
+        published(table<Table::Status>("published", {{"arpEntry", neighbors}})),
+        hostRoutes(table<Routing::AttachedRouteStatus>("hostRoutes", {{"attachedRoute", neighbors}})) {
     runMode->modeIs(AgentRunMode::Mode::active);
-    neighborRootIs({kernel});
     reconcileSmIs({runMode, {}});
   }
   template <class T> Ptr<T> table(String const& path, std::map<String, U32> const& capacity = {}) {
@@ -43,16 +46,13 @@ struct ManagedVrfs : Kuv::Entity {
             settings};
   }
 
-  U32 const neighbors;
   Ptr<KuvSharedMem::EntityManager> const sharedMemory = [] {
     static int last = 0;
     return Pelmo::make<KuvSharedMem::EntityManager>("/run/vrfs" + std::to_string(++last));
   }();
-  Ptr<KernelNetInfo::ArpIntfStatus> const kernel =
-      table<KernelNetInfo::ArpIntfStatus>("kernel", {{"arpEntry", neighbors}});
-  Ptr<Table::Status> const published = table<Table::Status>("published", {{"arpEntry", neighbors}});
-  Ptr<Routing::AttachedRouteStatus> const hostRoutes =
-      table<Routing::AttachedRouteStatus>("hostRoutes", {{"attachedRoute", neighbors}});
+  Ptr<KernelNetInfo::ArpIntfStatus> const kernel;
+  Ptr<Table::Status> const published;
+  Ptr<Routing::AttachedRouteStatus> const hostRoutes;
   Ptr<Routing::ConnectedRouteLeakStatus> const leaks = table<Routing::ConnectedRouteLeakStatus>("leaks");
   Ptr<Vrf::VrfIdMap::Status> const ids = table<Vrf::VrfIdMap::Status>("ids");
   Ptr<Ip::Status> const settings = Pelmo::make<Ip::Status>();
@@ -86,11 +86,6 @@ struct ManagedVrf : Kuv::Entity {
     kniRootIs({interfaces});
     all->ids->vrfIs({vrfId, name});
   }
-  virtual void active() = 0;  // a manager begins, in the place of one that there may be
-  virtual void routeIs(Prefix const& prefix, std::vector<IntfId> const& intfs) = 0;
-  virtual void routeDel(Prefix const& prefix) = 0;
-  virtual Ptr<ArpActiveManager> activeManager() const = 0;
-
   void learn(IpAddr const& addr, IntfId intfId, EthAddr const& mac) {
     all->kernel->arpEntryIs({{intfId == e1 ? 1u : 2u, addr, nsId()}, mac, false});
   }
@@ -103,7 +98,7 @@ struct ManagedVrf : Kuv::Entity {
             .nsId = nsId(),
             .kniRoot = kniRoot(),
             .kniArpStatus = all->kernel,
-            .neighborDir = all->neighborRoot()->neighborDirIs(nsId()),
+            .neighborDir = all->neighborRootIs({all->kernel})->neighborDirIs(nsId()),
             .deviceIntfStatusDir = devices,
             .arpQuarm = all->published,
             .attHostAddDispatcher = all->added,
@@ -138,12 +133,12 @@ struct ManagedVrf : Kuv::Entity {
   KUV_CHILD(KernelNetInfo::Root, kniRoot)
 };
 
-struct ByConnectedRoutes : ManagedVrf {
-  ByConnectedRoutes(Ptr<ManagedVrfs> const& all, VrfId vrfId) : ManagedVrf(all, vrfId) {
+struct ManagedByConnectedRoutes : ManagedVrf {
+  ManagedByConnectedRoutes(Ptr<ManagedVrfs> const& all, VrfId vrfId) : ManagedVrf(all, vrfId) {
     trieIs({"connTrie", Kovnet::ipv4()});
     builderIs({routes, trie()});
   }
-  void active() override {
+  void active() {
     managerIs({.manager = managerInputs(),
                .active = activeInputs(),
                .sets = {all->belowConnected->vrfPrefixSetIs(vrfId), configured},
@@ -151,9 +146,8 @@ struct ByConnectedRoutes : ManagedVrf {
                .trie = trie(),
                .ipStatus = Pelmo::make<ArpIpStatus>()});
   }
-  void routeIs(Prefix const& prefix, std::vector<IntfId> const& intfs) override { routes->routeIs({prefix, intfs}); }
-  void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
-  Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
+  void routeIs(Prefix const& prefix, std::vector<IntfId> const& intfs) { routes->routeIs({prefix, intfs}); }
+  void routeDel(Prefix const& prefix) { routes->routeDel(prefix); }
 
   static Ptr<AttachedRouteManagerBase> hostRoutesBegin(ManagedVrfs& all) {
     all.attachedRouteManagerDel();
@@ -179,10 +173,12 @@ struct ByConnectedRoutes : ManagedVrf {
   KUV_CHILD(ArpStatusManager, manager)
 };
 
-struct ByFib : ManagedVrf {
+struct ManagedByFib : ManagedVrf {
   using Type = Quarm::Fib::RouteType;
-  ByFib(Ptr<ManagedVrfs> const& all, VrfId vrfId) : ManagedVrf(all, vrfId) { fibIs({name, 1, all->sharedMemory}); }
-  void active() override {
+  ManagedByFib(Ptr<ManagedVrfs> const& all, VrfId vrfId) : ManagedVrf(all, vrfId) {
+    fibIs({name, 1, all->sharedMemory});
+  }
+  void active() {
     managerIs({.manager = managerInputs(),
                .active = activeInputs(),
                .fib = {.forwardingStatus = fecs,
@@ -200,14 +196,13 @@ struct ByFib : ManagedVrf {
                .virtualIps = virtualIps});
   }
   // With a FEC of its own.
-  void routeIs(Prefix const& prefix, std::vector<IntfId> const& intfs) override {
+  void routeIs(Prefix const& prefix, std::vector<IntfId> const& intfs) {
     std::vector<Quarm::Fib::GenVia> vias;
     for (auto const intfId : intfs) vias.push_back({{}, intfId});
     fecs->fecDirectIs({U64(prefix.len()) + 1, vias});
     routes->routeIs({prefix, U64(prefix.len()) + 1, Type::forward, 1});
   }
-  void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
-  Ptr<ArpActiveManager> activeManager() const override { return manager_.get(); }
+  void routeDel(Prefix const& prefix) { routes->routeDel(prefix); }
 
   static Ptr<AttachedRouteManagerBase> hostRoutesBegin(ManagedVrfs& all) {
     all.attachedRouteSmDel();

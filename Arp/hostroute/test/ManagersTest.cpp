@@ -71,8 +71,8 @@ template <class Vrf> struct World {
       return member.vrf->routeIs(prefix, intfs);
     }
     member.routes.erase(prefix);
-    if constexpr (std::is_same_v<Vrf, ByFib>) {
-      if (kind == 3) return void(member.vrf->routes->routeIs({prefix, {}, ByFib::Type::unusable, 1}));
+    if constexpr (std::is_same_v<Vrf, ManagedByFib>) {
+      if (kind == 3) return void(member.vrf->routes->routeIs({prefix, {}, ManagedByFib::Type::unusable, 1}));
     }
     member.vrf->routeDel(prefix);
   }
@@ -196,7 +196,7 @@ template <class Vrf> struct World {
 };
 
 template <class Vrf> struct ManagersAndHostRoutes : testing::Test {};
-using Engines = testing::Types<ByConnectedRoutes, ByFib>;
+using Engines = testing::Types<ManagedByConnectedRoutes, ManagedByFib>;
 TYPED_TEST_SUITE(ManagersAndHostRoutes, Engines);
 
 TYPED_TEST(ManagersAndHostRoutes, AgreeAtRest) {

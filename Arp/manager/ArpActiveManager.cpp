@@ -10,14 +10,6 @@ namespace Arp {
 namespace {
 constexpr Kuv::Seconds longestWait = 30;  // of a pending neighbour, however often others become pending
 
-ActiveManagerInputs complete(ActiveManagerInputs inputs) {
-  if (!inputs.inputStatusVrf) inputs.inputStatusVrf = Pelmo::make<InputStatusVrf>();
-  if (!inputs.inputPerAfVrf) inputs.inputPerAfVrf = Pelmo::make<Input::InputPerAfVrf>();
-  if (!inputs.dynamicLinkLocalsPerIntf) inputs.dynamicLinkLocalsPerIntf = Pelmo::make<IntfLinkLocalSet>();
-  if (!inputs.staticLinkLocalsPerIntf) inputs.staticLinkLocalsPerIntf = Pelmo::make<IntfLinkLocalSet>();
-  return inputs;
-}
-
 // The kernel holds what the entry says.
 bool agrees(InputStatusEntry const& entry, ArpGenEntryStatus const& kernel) {
   return entry.ethAddr == kernel.ethAddr && kernel.isStatic == (entry.type != ArpType::dynamic());
@@ -28,7 +20,7 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
                                    char const* name)
     : ArpManagerCommon(std::move(manager), af),
       mgrWrapper(Pelmo::make<ArpManagerWrapper>(this)),
-      active(complete(std::move(inputs))),
+      active(std::move(inputs)),
       name_(name),
       retry_(common.clock) {
   watch(&retry_, &Kuv::Alarm::due, &ArpActiveManager::handleClock);
@@ -53,14 +45,16 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
   watch(active.inputPerAfVrf, &Input::InputPerAfVrf::configChanged, &ArpActiveManager::handleInputConfig);
   followInputConfig();
   // A predecessor's link-local neighbours. What is true now is taken up from the beginning.
-  for (auto const& set : {active.dynamicLinkLocalsPerIntf, active.staticLinkLocalsPerIntf})
-    set->linkLocalsPerIntfDelAll();
+  if (!ipv4()) {
+    active.dynamicLinkLocalsPerIntf->linkLocalsPerIntfDelAll();
+    active.staticLinkLocalsPerIntf->linkLocalsPerIntfDelAll();
+  }
   active.arpReviewedVrf->reviewedIs(af, false);
 }
 
 void ArpActiveManager::handleInitialized() {
   TRACE(8, "vrf {} nsId {} vrfId {}", vrfName(), common.nsId, common.vrfId);
-  if (active.reconcileSm) active.reconcileSm->startVrfReconcile(common.vrfId, managerAf());
+  active.reconcileSm->startVrfReconcile(common.vrfId, managerAf());
 
   for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);  // those of a manager before
   handleInputConfigEntryAll();

@@ -58,14 +58,14 @@ struct ActiveManagerInputs {
   Ptr<ArpManagerConfig const> arpManagerConfig;
   Ptr<DispatchQuarmArpEntry> refreshDispatcher;
   Ptr<Kovkit::TaskScheduler> scheduler;
-  Ptr<InputStatusVrf> inputStatusVrf;             // may be null
-  Ptr<Input::InputPerAfVrf const> inputPerAfVrf;  // may be null
-  Ptr<FibReadyVrf const> fibReadyVrf;             // may be null
-  Ptr<ReconcileSm> reconcileSm;                   // may be null
+  Ptr<InputStatusVrf> inputStatusVrf;
+  Ptr<Input::InputPerAfVrf const> inputPerAfVrf;
+  Ptr<FibReadyVrf const> fibReadyVrf;
+  Ptr<ReconcileSm> reconcileSm;
   Ptr<Vrf::VrfIdMap::Status const> vrfIdMap;
   Ptr<ArpReviewedVrf> arpReviewedVrf;
   Ptr<IntfLinkLocalSet> dynamicLinkLocalsPerIntf;  // IPv6 only: published link-local neighbours of the VRF
-  Ptr<IntfLinkLocalSet> staticLinkLocalsPerIntf;   // and configured ones
+  Ptr<IntfLinkLocalSet> staticLinkLocalsPerIntf;   // IPv6 only: configured ones
   bool operator==(ActiveManagerInputs const&) const = default;
 };
 
@@ -148,7 +148,7 @@ class ArpActiveManager : public ArpManagerCommon {
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
  protected:
-  ActiveManagerInputs const active;  // with an empty status or input for one that was null
+  ActiveManagerInputs const active;
 
   static bool contains(Intfs const& intfs, IntfId intfId) {
     return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();

@@ -30,7 +30,7 @@ ArpManagerBase::ArpManagerBase(ManagerInputs manager, ActiveManagerInputs inputs
 
 // Until the VRF has its routes, its neighbours are published as the kernel has them.
 void ArpManagerBase::handleFibReadyVrf() {
-  if (!active.fibReadyVrf || !active.fibReadyVrf->ready()) return;
+  if (!active.fibReadyVrf->ready()) return;
   ArpActiveManager::handleFibReadyVrf();
   settleBelowLater(ipv4() ? Ipv4::noRoute() : Ipv6::noRoute());  // everybody
   for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);

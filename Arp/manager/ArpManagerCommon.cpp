@@ -8,12 +8,6 @@ using KernelNetInfo::NeighborDirByInterface;
 using Quarm::Found;
 
 namespace {
-ManagerInputs complete(ManagerInputs inputs) {
-  if (!inputs.neighborDir) inputs.neighborDir = Pelmo::make<KernelNetInfo::NeighborDir>();
-  if (!inputs.deviceIntfStatusDir) inputs.deviceIntfStatusDir = Pelmo::make<Interface::DeviceIntfStatusDir>();
-  return inputs;
-}
-
 template <class Rows, class Address>
 Found find(Rows const& rows, U32 nsId, U32 ifIndex, Address const& addr, ArpGenEntryStatus& status) {
   KernelNetInfo::Neighbor<Address> row;
@@ -30,8 +24,7 @@ Found kernelNeighbor(KernelNetInfo::ArpIntfStatus const& kernel, U32 nsId, U32 i
   return Found::no;
 }
 
-ArpManagerCommon::ArpManagerCommon(ManagerInputs inputs, AddressFamily af)
-    : common(complete(std::move(inputs))), af_(af) {
+ArpManagerCommon::ArpManagerCommon(ManagerInputs inputs, AddressFamily af) : common(std::move(inputs)), af_(af) {
   watch(common.deviceIntfStatusDir, &Interface::DeviceIntfStatusDir::intfStatusAndDeviceNameChanged,
         &ArpManagerCommon::handleIntf);
   watch(common.kniRoot->kniStatus(), &KernelNetInfo::Status::interfaceChanged, &ArpManagerCommon::handleKniIntf);

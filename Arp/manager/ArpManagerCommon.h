@@ -30,8 +30,8 @@ struct ManagerInputs {
   U32 nsId;  // of the VRF's namespace
   Ptr<KernelNetInfo::Root const> kniRoot;
   Ptr<KernelNetInfo::ArpIntfStatus const> kniArpStatus;
-  Ptr<KernelNetInfo::NeighborDir const> neighborDir;              // may be null
-  Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;  // may be null
+  Ptr<KernelNetInfo::NeighborDir const> neighborDir;
+  Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;
   Ptr<Table::Status> arpQuarm;
   Ptr<DispatchAttachedHost> attHostAddDispatcher, attHostDelDispatcher;  // of the family
   Ptr<Kuv::Clock const> clock;
@@ -71,7 +71,7 @@ class ArpManagerCommon : public Kuv::StateMachine {
   KUV_CHILD(ArpStatusNeighborDirCodef, arpNeighborDirCodef)
 
  protected:
-  ManagerInputs const common;  // with an empty directory for each one that was null
+  ManagerInputs const common;
 
   // The kernel has the neighbour, perhaps changed; it has it no more.
   virtual void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) = 0;

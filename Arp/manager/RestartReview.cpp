@@ -37,7 +37,7 @@ void ArpActiveManager::updateReviewedOnce() {
   if (!reviewedOnce()) return;
   active.arpReviewedVrf->reviewedIs(managerAf(), true);
   TRACE(8, "vrf {} end of vrf reconcile", vrfName());
-  if (active.reconcileSm) active.reconcileSm->endVrfReconcile(common.vrfId, managerAf());
+  active.reconcileSm->endVrfReconcile(common.vrfId, managerAf());
 }
 
 }  // namespace Arp

@@ -27,15 +27,15 @@ struct Neighbors : Kuv::Entity {
   Ptr<ArpReviewedStatus> const reviewed = make<ArpReviewedStatus>();
   Ptr<Routing::ConnectedRouteLeakStatus> const leaks = make<Routing::ConnectedRouteLeakStatus>();
   Ptr<Routing::AttachedRouteStatus> const rows;
-  AttachedRouteManager::Inputs const inputs{{sets,
-                                             added,
-                                             removed,
-                                             Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-                                             make<Vrf::VrfIdMap::Status>(),
-                                             reviewed,
-                                             leaks,
-                                             rows,
-                                             {}},
+  AttachedRouteManager::Inputs const inputs{{.dynamicNeighborsPerVrf = sets,
+                                             .attachedHostAddDispatcher = added,
+                                             .attachedHostDelDispatcher = removed,
+                                             .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+                                             .vrfIdMap = make<Vrf::VrfIdMap::Status>(),
+                                             .arpReviewedStatus = reviewed,
+                                             .connRouteLeakStatus = leaks,
+                                             .attachRouteStatus = rows,
+                                             .shmemEm = {}},
                                             ipStatus};
 
   explicit Neighbors(String const& name) : rows(table<Routing::AttachedRouteStatus>(name)) {
@@ -102,7 +102,7 @@ struct ByFib : Neighbors {
         ->routeIs({route, 1, Quarm::Fib::RouteType::forward, 0});
     fecs->fecDirectIs({1, {{{}, port}}});
     for (auto const vrfId : {here, there}) fibs->vrfFibIs(vrfId, make<VrfFib>(VrfFib::Inputs{"both", 1, sharedMemory}));
-    managerIs({inputs, below, fibs, {}});
+    managerIs({.manager = inputs, .neighborsPerPrefix = below, .vrfFibs = fibs, .hostInjectConfig = {}});
     learn(hosts);
   }
   Ptr<AttachedRouteManager> hostRoutes() override { return manager(); }

@@ -25,7 +25,11 @@ void ArpActiveManager::reconcileKernelAndStatus() {
   TRACE(8, "vrf {}", vrfName());
   reconcileDoneInc();
   auto const reqList = Pelmo::make<ArpDefReqList>();
-  arpDefIs({common.arpQuarm, managerAf(), reqList, common.clock, getMgrWrapper()});
+  arpDefIs({.arpQuarm = common.arpQuarm,
+            .af = managerAf(),
+            .reqList = reqList,
+            .clock = common.clock,
+            .mgr = getMgrWrapper()});
   reqList->reqIs({common.vrfId, {}}, false);
   arpNeighborDirCodef()->lookAtAll();
 }

@@ -206,7 +206,10 @@ struct ManagedByFib : ManagedVrf {
 
   static Ptr<AttachedRouteManagerBase> hostRoutesBegin(ManagedVrfs& all) {
     all.attachedRouteSmDel();
-    return all.attachedRouteSmIs({all.hostRouteInputs(), all.belowFib, all.fibs, {}});
+    return all.attachedRouteSmIs({.manager = all.hostRouteInputs(),
+                                  .neighborsPerPrefix = all.belowFib,
+                                  .vrfFibs = all.fibs,
+                                  .hostInjectConfig = {}});
   }
   void join() { all->fibs->vrfFibIs(vrfId, fib()); }
   void leave() {

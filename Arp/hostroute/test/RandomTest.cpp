@@ -192,15 +192,15 @@ struct World {
   }
   void start() {
     owner->managerDel();
-    owner->managerIs({{sets,
-                       added,
-                       removed,
-                       Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
-                       vrfIdMap,
-                       reviewed,
-                       leaks,
-                       rows,
-                       {}},
+    owner->managerIs({{.dynamicNeighborsPerVrf = sets,
+                       .attachedHostAddDispatcher = added,
+                       .attachedHostDelDispatcher = removed,
+                       .scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler(),
+                       .vrfIdMap = vrfIdMap,
+                       .arpReviewedStatus = reviewed,
+                       .connRouteLeakStatus = leaks,
+                       .attachRouteStatus = rows,
+                       .shmemEm = {}},
                       ipStatus});
     owner->manager()->reviewForceYieldInTestIs(true);
     owner->manager()->reconcileTask()->scheduleTask();

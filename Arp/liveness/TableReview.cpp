@@ -8,7 +8,12 @@ class TableReview::OfFamily : public ArpDef {
       : ArpDef(all->in.arpQuarm, v6, std::move(parts), all->in.clock), all_(all) {}
 
  private:
-  void deferredUpdate(Table::ArpEntry const& entry) override { all_->in.reader->handleArpGenEntryAdd(entry); }
+  // The walk is shared: whoever was shown the entry before us may have changed or deleted it.
+  void deferredUpdate(Table::ArpEntry const& entry) override {
+    Table::ArpEntry now;
+    auto const found = all_->in.arpQuarm->of(entry.key.addr.af()).find(entry.key, now);
+    if (found == Quarm::Found::yes) all_->in.reader->handleArpGenEntryAdd(now);
+  }
   void reviewComplete() override { all_->handleReviewComplete(); }
   TableReview* const all_;
 };

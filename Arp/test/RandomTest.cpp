@@ -1,6 +1,6 @@
-// Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, and the host
-// routes are what table, connected routes, leaks and settings say. Half of the runs cut all long work into slices of
-// one item, and in half the neighbour managers go by the FIB's own routes.
+// Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, those age who
+// are learned there, and the host routes are what table, connected routes, leaks and settings say. Half of the runs cut
+// all long work into slices of one item, and in half the neighbour managers go by the FIB's own routes.
 #include <random>
 
 #include "Arp/test/HostRoutes.h"
@@ -42,7 +42,24 @@ struct Random : testing::TestWithParam<unsigned> {
       sw.pass(1);
       poll(nullptr, 0, 1);  // the kernel's events come
     }
-    return sw.shown();
+    auto const now = sw.shown();
+    auto learned = now;
+    std::erase_if(learned, [](String const& line) { return line.ends_with("static"); });
+    EXPECT_EQ(aging(), learned) << log;
+    return now;
+  }
+  Lines aging() {  // as shown() has them
+    Lines lines;
+    for (auto const& monitor : sw.agent->vrfRootSm()->allArpMonitorSms()) {
+      for (auto const& [intfId, intf] : monitor->arpMonitorIntfSm()) {
+        intf->arpGenEntry_.each({}, [&](ArpMonitor::ArpGenEntryStatus const& entry) {
+          lines.push_back(
+              Kuv::format("{} {} {} {} learned", monitor->in.vrfName, entry.ipGenAddr, intfId, entry.ethAddr));
+        });
+      }
+    }
+    std::sort(lines.begin(), lines.end());
+    return lines;
   }
   // Others in their place that say the same.
   void exchange() {

@@ -173,10 +173,13 @@ TEST_F(ByFib, NobodyLivesOnAVirtualAddressButARouterOnItsOwnLink) {
   sw.pass(5);
   EXPECT_TRUE(sw.shows({configured, router}));
 
+  String const permanent = "blue fe80::1 Ethernet3 " + mac7 + " static";  // not the agent's
+  sw.in("blue").ip("neigh add fe80::1 lladdr " + mac7 + " dev Ethernet3");
+  ASSERT_TRUE(sw.shows({configured, router, permanent}));
   virtualIps6->virtualIpIs({"blue", IpGenAddr("fe80::1")});
-  ASSERT_TRUE(sw.shows({configured}));
+  ASSERT_TRUE(sw.shows({configured, permanent}));
   sw.learn("blue", "fe80::1", "Ethernet2", mac2);
-  EXPECT_TRUE(sw.shows({configured, router}));
+  EXPECT_TRUE(sw.shows({configured, router, permanent}));
 }
 
 TEST_F(ByFib, AFecOfTheTableThatAllShareReachesEachVrfThatUsesIt) {

@@ -120,6 +120,9 @@ TEST_P(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
     sw.vrfDel("blue");
     ASSERT_TRUE(shows({}));
     EXPECT_TRUE(sw.comes([&] { return pending() == 0; }));
+    auto const& mounts = *sw.agent->mounts();
+    EXPECT_FALSE(mounts.monitoredNexthopVrfStatus()->vrfStatusHas("blue"));
+    EXPECT_FALSE(mounts.ribNextHopResponse()->vrfHas("blue"));
     ASSERT_TRUE(endsBlue());
     sw.vrfIs("blue");
     fill("blue");
@@ -249,9 +252,22 @@ TEST_P(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
       return Agent::getKernelNetlinkCallerV4(ns);
     }
   };
+  struct FailingRoots : VrfRootSm {
+    using VrfRootSm::VrfRootSm;
+    int failures = 0;
+    void handleVrfCreate(VrfName const& vrfName) override {
+      if (vrfName == "blue" && failures++ < 2) throw std::runtime_error("no root");
+      VrfRootSm::handleVrfCreate(vrfName);
+    }
+  };
   sw.fibReadyIs("blue", false);
   auto const agent = Pelmo::make<Failing>();
   sw.start(agent);
+  ASSERT_TRUE(sw.comes([&] { return agent->vrfRootSm(); }));
+  auto const inputs = agent->vrfRootSm()->in;
+  agent->vrfRootSmDel();
+  agent->vrfRootSm_.put(Pelmo::make<FailingRoots>(inputs));
+  agent->vrfRootSm()->defaultVrfRootIs(agent->root());
   if (!byFib) {
     ASSERT_TRUE(shows(learned("blue")));
   }

@@ -183,7 +183,8 @@ TEST_F(Cache, WhoIsBackIsRefreshedWhoeverEndsTheRun) {
 
 TEST_F(Cache, AnAddressThatTheSwitchHasTakenOverIsNobodysAnyMore) {
   std::ofstream(cacheFile) << "Ethernet1 10.0.1.1 " << mac7 << "\nEthernet1 10.0.1.2 " << mac2
-                           << "\nEthernet1 2001:db8:1::1 " << mac7 << "\nEthernet1 2001:db8:1::2 " << mac2 << "\n";
+                           << "\nEthernet1 2001:db8:1::1 " << mac7 << "\nEthernet1 2001:db8:1::2 " << mac2
+                           << "\nEthernet1 10.0.1.3 " << sw.hosts.front().port.mac.stringValue() << "\n";
   start();
   ASSERT_TRUE(sw.shows({all[0], all[1], all[4]}));
   EXPECT_EQ(sw.left, Lines());
@@ -314,6 +315,7 @@ TEST_F(Cache, AStandbyKeepsUpWithTheActiveOnesFile) {
   sw.supervisor(3, 5);
   seen.push_back(all[4]);
   ASSERT_TRUE(sw.shows(seen));
+  EXPECT_FALSE(sw.agent->redundancySm()->arpSsoFileRestoreSm());  // its own file is the newer one now
   sw.pass(300);
   ASSERT_TRUE(sw.comes([&] { return text().find("10.0.2.7") != String::npos; }));
   EXPECT_FALSE(std::filesystem::exists(recoverFile));

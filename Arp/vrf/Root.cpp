@@ -125,7 +125,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
   if (!toggleArpFibRefactorEnabled() && !vrfFib()) return;  // it is started again, and what follows with it
   startFeature("proxies", [&] {
     auto const fib = vrfFib() ? vrfFib()->of<Prefix>() : FibOf<Prefix>{connTrie()->trie(), {}, {}};
-    proxiesIs({in.vrf, id, fib, in.shared});
+    proxiesIs({.vrf = in.vrf, .nsId = id, .fib = fib, .shared = in.shared});
   });
   if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
   arpReviewedEntriesSmIs({.vrf = this,
@@ -139,8 +139,10 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
 
 KernelNeighborDel VrfRoot::neighborDel() {
   auto& callers = *in.shared.callers;
-  return {netlinkSocket(), callers.getKernelNetlinkCallerV4(in.vrf.ns), callers.getKernelNetlinkCallerV6(in.vrf.ns),
-          devices()};
+  return {.netlinkSocket = netlinkSocket(),
+          .kernelNetlinkCallerV4 = callers.getKernelNetlinkCallerV4(in.vrf.ns),
+          .kernelNetlinkCallerV6 = callers.getKernelNetlinkCallerV6(in.vrf.ns),
+          .deviceIntfStatusDir = devices()};
 }
 
 void VrfRoot::handleFailure(char const* name, std::exception const& failure) {

@@ -445,8 +445,8 @@ std::unique_ptr<BlockFile> BlockFile::copied() const {
     return size == static_cast<ssize_t>(to - from);
   };
   auto const tables = tablesSize(buckets_);
-  bool whole = read(0, tables);
-  reach(cells_);  // it may have grown since it was mapped
+  bool whole = inodeOf(file.get()) == inode_ && read(0, tables);  // else its name is another file's by now
+  reach(cells_);                                                  // it may have grown since it was mapped
   if (!copy->resize(size_)) throw std::bad_alloc();
   whole = read(tables, size_) && whole;
 

@@ -5,8 +5,8 @@
 namespace Arp {
 
 namespace {
-constexpr U32 running = 0x40;                                // of a kernel interface's flags
-constexpr Kuv::Seconds betweenPasses = 1, betweenLooks = 5;  // while packets, or only new MACs, are waited for
+constexpr U32 running = 0x40;  // of a kernel interface's flags
+constexpr Kuv::Seconds betweenPasses = 1;
 }  // namespace
 
 // ---- The addresses of a management interface
@@ -158,8 +158,8 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
   if (!pass_.slice(run_)) return run_.timeMinIs(0);
   txDropsInc(rawTxPam_->takeDrops());
   txErrorsInc(rawTxPam_->takeErrors());
-  if (!gratCodef().empty()) return run_.timeMinIs(Kuv::System::currentTime() + betweenPasses);
-  run_.timeMinIs(changingIntfs().empty() ? Kuv::never : Kuv::System::currentTime() + betweenLooks);
+  bool const done = gratCodef().empty() && changingIntfs().empty();
+  run_.timeMinIs(done ? Kuv::never : Kuv::System::currentTime() + betweenPasses);
 }
 
 // Announces the interface's addresses, each once, when the kernel has its new MAC. It is given up when it has none, or

@@ -2,15 +2,7 @@
 
 #include <syslog.h>
 
-#include <algorithm>
-
-namespace {
-// Names from outside must not make a second line, or move a terminal's cursor.
-void keepToOneLine(Pelmo::String& line) {
-  std::replace_if(
-      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, '?');
-}
-}  // namespace
+#include "Pelmo/LineOutput.h"
 
 namespace Kuv {
 
@@ -38,7 +30,7 @@ void log(LogDescriptor const& message, std::vector<String> const& arguments) {
       rest.remove_prefix(2);
     }
   }
-  keepToOneLine(line);
+  Pelmo::keepToOneLine(line, '?');
   sink()(message.severity, line);
 }
 
@@ -60,7 +52,7 @@ Pelmo::String lineOf(ArpEvent const& event) {
   // The record of a removal does not know what the neighbour was.
   if (event.changeType != "removed")
     line += Kuv::format(" {} {}", event.ethAddr, event.isStatic ? "static" : "dynamic");
-  keepToOneLine(line);
+  Pelmo::keepToOneLine(line, '?');
   return line;
 }
 

@@ -2,7 +2,6 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -88,9 +87,7 @@ Pelmo::String lineOf(Pelmo::TraceSite const& site, std::uint64_t time, std::stri
   auto line =
       fmt::format("{}.{:09} {} {}:{} {} {} {}", text, time % 1'000'000'000, site.level, slash ? slash + 1 : site.file,
                   site.line, site.scope.className ? site.scope.className : where.className, where.function, message);
-  // A message is one line, whatever names from outside it holds.
-  std::replace_if(
-      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
+  Pelmo::keepToOneLine(line, ' ');
   return line;
 }
 

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 
@@ -21,6 +22,11 @@ Descriptor openedAgain(int descriptor) {
   return own;
 }
 }  // namespace
+
+void keepToOneLine(String& line, char mark) {
+  std::replace_if(
+      line.begin(), line.end(), [](unsigned char c) { return c < 0x20 || c == 0x7f; }, mark);
+}
 
 LineOutput::LineOutput(int descriptor, char const* what, std::size_t most)
     : own_(openedAgain(descriptor)), descriptor_(own_ ? own_.get() : descriptor), what_(what), most_(most) {}

@@ -9,6 +9,9 @@
 
 namespace Pelmo {
 
+// Names from outside must not make a second line, or move a terminal's cursor: puts a mark for each such character.
+void keepToOneLine(String& line, char mark);
+
 class LineOutput {
  public:
   // what: "lines", "records". The descriptor is the caller's, and its settings stay as they are.

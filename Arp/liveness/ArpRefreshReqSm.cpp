@@ -24,13 +24,6 @@ Kovnet::Descriptor boundSocket() {
     throw Kuv::Errno(errno, "binding ARP refresh request socket");
   return opened;
 }
-
-String printable(std::string_view text) {
-  String shown(text);
-  std::replace_if(
-      shown.begin(), shown.end(), [](char c) { return c < ' ' || c > '~'; }, '?');
-  return shown;
-}
 }  // namespace
 
 ArpRefreshReqSm::ArpRefreshReqSm(Inputs inputs) : in(std::move(inputs)), tryAgain_(Kuv::activityManager().clock()) {
@@ -91,7 +84,7 @@ void ArpRefreshReqSm::handleRefreshReqMsg(std::span<U8 const> message) {
   auto const vrfName = VrfName::fromText({reinterpret_cast<char const*>(name.data()), std::size_t(end - name.begin())});
   IpGenAddr const addr(af, bytes);
   TRACE_DEBUG(1, "Received ARP refresh request message: address family {}, interface {}, IP address {}, VRF {}", af,
-              IntfId(intf), addr, printable(vrfName.value_or("")));
+              IntfId(intf), addr, vrfName.value_or(""));
   if (vrfName) refresh(af, *vrfName, IntfId(intf), addr.isUnspecified() ? IpGenAddr() : addr);
 }
 
@@ -101,7 +94,7 @@ void ArpRefreshReqSm::refresh(AddressFamily af, VrfName const& vrfName, IntfId i
     return;
   }
   auto const monitor = in.vrfs->getArpMonitorSm(vrfName);
-  if (!monitor) return TRACE_DEBUG(2, "no neighbours of vrf {} to refresh", printable(vrfName));
+  if (!monitor) return TRACE_DEBUG(2, "no neighbours of vrf {} to refresh", vrfName);
   if (addr != IpGenAddr()) return monitor->doRefreshArpForIpAddr(intfId, addr);
   intfId == IntfId() ? monitor->doRefreshArpForVrf(af) : monitor->doRefreshArpForIntf(af, intfId);
 }

@@ -21,7 +21,7 @@
 namespace {
 using namespace Arp;
 
-constexpr unsigned neighbors = 1 << 18;
+constexpr unsigned neighbors = 1 << 18, configured = 20'000;
 constexpr double wanted = 0.2;  // seconds for the longest turn
 constexpr U8 gone = 0;
 
@@ -158,8 +158,20 @@ void measure(Ratios& ratios) {
   ip("link set Ethernet1 up")();
   meanwhile(
       "link up", [] { macsAre(2); }, hasMac(2));
-  sw.vrfs->vrf("blue")->stateIs({});
-  record("the VRF goes", [&] { return sw.size() == 0 && !sw.agent->vrfRootSm()->vrfRootHas("blue"); });
+
+  auto const& mounts = *sw.agent->mounts();
+  auto const port = Mirror::entityAt<Lib::NeighborResolution::Config::SourceRoot>(sw.services.stateDatabase,
+                                                                                  "arp/neighborResolution/config/cli")
+                        ->interfaceIs(IntfId("Ethernet1"));
+  for (unsigned number = 0; number < configured; ++number)
+    port->v4NeighborIs(address(number), EthAddr("02:00:00:00:00:03"));
+  record("20,000 are configured", [&] {
+    return mounts.arpQuarm()->arpEntry({VrfId(1), address(configured - 1), IntfId("Ethernet1")}).isStatic;
+  });
+  sw.vrfs->vrfDel("blue");
+  record("the VRF goes, and its namespace stays",
+         [&] { return sw.size() == 0 && !mounts.arpInputStatus()->vrfHas("blue"); });
+  macsAre(2);
 }
 }  // namespace
 

@@ -9,7 +9,7 @@ void deletePermanentNeighbors(Ip::AllVrfStatusLocal const& vrfs) {
     auto const& ns = vrf->networkNamespace();
     if (Kovnet::namespaceId(ns.c_str()) == 0) continue;
     try {
-      Arp::permanentNeighborsDel(ns, [](auto const&) { return true; });
+      Arp::permanentNeighborsDel(ns);
     } catch (Kuv::Errno const& failure) {
       TRACE(0, "vrf {}: its permanent neighbours stay, {}", name, failure.what());
     }

@@ -1,10 +1,26 @@
 #include "Arp/input/InputRoot.h"
 
+#include <net/if.h>
+#include <sys/socket.h>
+
 #include "Arp/Neigh.h"
 #include "Arp/input/InputTrace.h"
 #include "Arp/view/RingFile.h"
+#include "Kovnet/NetNs.h"
 
 namespace Arp::Input {
+
+namespace {
+unsigned ifIndexIn(NamespaceName const& ns, IntfId intfId) {  // 0: it has none by now
+  Kovnet::InNetNs const inside(ns.c_str());
+  return inside ? if_nametoindex(intfId.stringValue().c_str()) : 0;
+}
+
+void neighborDel(int socket, unsigned ifIndex, IpGenAddr const& addr) {
+  addr.isV4() ? ipNeighDel(socket, ifIndex, addr.v4Addr(), NeighState::permanent)
+              : ip6NeighDel(socket, ifIndex, addr.v6Addr(), NeighState::permanent);
+}
+}  // namespace
 
 Brisktrace::TraceHandle* traceHandle = nullptr;
 
@@ -74,8 +90,6 @@ Root::Root(Inputs inputs) : in(std::move(inputs)) {
 
 void Root::makeVrf(L3::VrfName const& vrfName, NamespaceName const& ns) {
   TRACE(1, "vrfName {}", vrfName);
-  auto const before = in.arpInputStatus->vrf(vrfName);
-  if (before && before->networkNamespace() != ns) forgetVrf(vrfName);
   inputPerAfIp4()->vrfIs(vrfName);
   inputPerAfIp6()->vrfIs(vrfName);
   in.proxyInputConfig->vrfIs(vrfName);
@@ -89,25 +103,27 @@ void Root::cleanupVrf(L3::VrfName const& vrfName) {
   in.proxyInputConfig->vrfDel(vrfName);
 }
 
-void Root::forgetVrf(L3::VrfName const& vrfName) {
-  auto const status = in.arpInputStatus->vrfDel(vrfName);
-  if (!status) return;
+bool Root::forgetVrf(L3::VrfName const& vrfName, Kovkit::Task const& task) {
+  auto const status = in.arpInputStatus->vrf(vrfName);
+  if (!status) return true;
   auto const ns = status->networkNamespace();
-  TRACE(1, "vrfName {} in {}", vrfName, ns);
-  std::set<IpGenAddr> installed;
-  for (auto const* intfs : {&status->ipv4_, &status->ipv6_}) {
+  Kovnet::netlinkHandle kernel{};
+  Kovnet::createNetlinkSocket(kernel, 0, ns.c_str(), SOCK_DGRAM, true, 0);  // it may have gone with the VRF
+  Kovnet::Descriptor const socket(kernel.fd);
+  for (auto* const intfs : {&status->ipv4_, &status->ipv6_}) {
     for (auto const& [intfId, intf] : intfs->walk()) {
+      auto const ifIndex = ifIndexIn(ns, intfId);
       for (auto const& [addr, entry] : intf->entry()) {
-        if (entry.type == ArpType()) installed.insert(addr);
+        if (ifIndex != 0 && entry.type == ArpType()) neighborDel(socket.get(), ifIndex, addr);
+        intf->entryDel(addr);
+        if (task.taskShouldYield()) return false;
       }
+      intfs->del(intfId);
     }
   }
-  if (installed.empty()) return;
-  try {
-    permanentNeighborsDel(ns, [&](IpGenAddr const& addr) { return installed.contains(addr); });
-  } catch (Kuv::Errno const& failure) {
-    TRACE(3, "vrfName {}: they have gone with the namespace: {}", vrfName, failure.what());
-  }
+  TRACE(1, "vrfName {} in {}", vrfName, ns);
+  in.arpInputStatus->vrfDel(vrfName);
+  return true;
 }
 
 }  // namespace Arp::Input

@@ -90,8 +90,9 @@ class Root : public Kuv::StateMachine {
   explicit Root(Inputs inputs);
   void makeVrf(L3::VrfName const& vrfName, NamespaceName const& ns);
   void cleanupVrf(L3::VrfName const& vrfName);  // nobody serves it for now
-  // There is no such VRF any more, but perhaps its namespace still: what is installed there goes.
-  void forgetVrf(L3::VrfName const& vrfName);
+  // There is no such VRF any more, but perhaps its namespace still: what is installed there goes, in slices of the
+  // task. False: some is left, and the record says what.
+  bool forgetVrf(L3::VrfName const& vrfName, Kovkit::Task const& task);
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)
   KUV_PART(InputPerAf, inputPerAfIp4)

@@ -1,5 +1,6 @@
 // VRFs that come, change and go while the agent runs.
 #include "Arp/test/Switch.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -156,6 +157,48 @@ TEST_P(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
     EXPECT_TRUE(sw.inKernel("blue", "10.0.2.2", mac2));
     sw.vrfIs("blue");
   }
+}
+
+// It leaves in slices, and between two of them the VRF may come back, or another one get its id and its namespace.
+TEST_P(Vrfs, WhoComesWhileWhatIsInstalledLeavesHasItsNeighboursWhole) {
+  Kovkit::SlicesOfOne const slices;
+  auto const port = device("blue");
+  auto lines = all("blue");
+  for (int i = 10; i < 20; ++i) {
+    auto const addr = "10.0.2." + std::to_string(i);
+    sw.configure(port, addr, mac7);
+    lines.push_back("blue " + addr + " " + port + " " + mac7 + " static");
+  }
+  auto const installed = [&] {
+    auto const vrf = sw.at<InputStatus>("arp/input/status")->vrf("blue");
+    auto const intf = vrf ? vrf->ipv4(IntfId(port)) : nullptr;
+    return intf ? intf->entry().size() : 0;
+  };
+  auto const turnsUntil = [](auto holds) {  // no time passes, so nothing else happens
+    for (int turn = 0; turn < 10000 && !holds(); ++turn) Kuv::activityManager().turn(0);
+    return holds();
+  };
+  sw.start();
+  ASSERT_TRUE(shows(lines));
+  EXPECT_EQ(installed(), 11u);
+  sw.vrfDel("blue");
+  ASSERT_TRUE(turnsUntil([&] { return installed() == 5; }));
+  auto const inKernel = sw.in("blue").ip("-4 neigh show nud permanent");
+  EXPECT_EQ(std::count(inKernel.begin(), inKernel.end(), '\n'), 5) << inKernel;
+  sw.vrfIs("blue");
+  ASSERT_TRUE(shows(lines));
+
+  auto const vrfId = blue()->in.vrf.vrfId;
+  sw.vrfDel("blue");
+  sw.vrfs()->vrfIs("green")->networkNamespaceIs("blue");
+  sw.vrfs()->vrf("green")->stateIs(Ip::active);
+  sw.vrfIds->vrfIs({vrfId, "green"});
+  names()->vrfNameToIdIs("green", vrfId);
+  names()->vrfNameToIdDel("blue");
+  ASSERT_TRUE(turnsUntil([&] { return sw.agent->vrfRootSm()->vrfRootHas("green"); }));
+  EXPECT_EQ(sw.in("blue").ip("neigh show nud permanent"), "");
+  for (auto& line : lines) line.replace(0, 4, "green");
+  EXPECT_TRUE(shows(lines));
 }
 
 TEST_P(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {

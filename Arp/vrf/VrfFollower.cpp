@@ -151,9 +151,11 @@ void VrfFollower::process(VrfName const& vrfName) try {
 
 void VrfFollower::handleVrf(VrfName const& vrfName) {
   auto const now = vrfNow(vrfName);
-  if (auto const vrf = served(vrfName)) {
-    if (!vrf->leaving()) return now.active && now.is(*vrf) ? handleVrfCreate(vrfName) : leave(*vrf);
-    if (cleanup4Has(vrf->in.vrf.vrfId) || cleanup6Has(vrf->in.vrf.vrfId)) return;
+  auto const vrf = served(vrfName);
+  if (vrf && !vrf->leaving()) return now.active && now.is(*vrf) ? handleVrfCreate(vrfName) : leave(*vrf);
+  if (vrf && (cleanup4Has(vrf->in.vrf.vrfId) || cleanup6Has(vrf->in.vrf.vrfId))) return;
+  if (!clearAway(vrfName, now)) return lookAt(vrfName);
+  if (vrf) {
     handleVrfDel(vrfName);
     for (auto const& other : std::exchange(waiting_, {})) lookAt(other);
   }

@@ -7,8 +7,9 @@
 // served is traced, taken back and looked at again a little later.
 //
 // A VRF that goes, or that gets another id or namespace, holds still while its neighbours leave the table
-// (VrfCleanup.h), and only then is it taken away. So whoever comes after it, under its name or with its id, begins when
-// nothing is left.
+// (VrfCleanup.h). When there is no such VRF any more, what is installed in its kernel goes next (clearAway), and only
+// then is it taken away. So whoever comes after it, under its name or with its id, begins when nothing is left. A VRF
+// that is there again meanwhile, in the same namespace, takes over what is still installed.
 //
 // What stands in the table under an id that nobody has any more, or whose VRF is not active, leaves it whenever this
 // machine starts or is given other inputs: its VRF may have gone while nobody looked. So it does when such an id goes
@@ -47,6 +48,8 @@ class VrfFollower : public Kuv::StateMachine {
   explicit VrfFollower(Inputs inputs);
   virtual void follow();  // the last thing in the derived constructor, and after an exchange
   virtual VrfNow vrfNow(VrfName const& vrfName) const;
+  // A slice of what it has left outside the table goes, before its id is given up. False: some is left.
+  virtual bool clearAway(VrfName const&, VrfNow const&) { return true; }
 
   virtual Ptr<VrfManagers> served(VrfName const& vrfName) = 0;  // null: it is not
   virtual void handleVrfCreate(VrfName const& vrfName) = 0;     // it is there: to be served, or brought up to date

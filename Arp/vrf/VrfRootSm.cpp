@@ -80,6 +80,16 @@ void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
   now.nsId ? root->handleReadiness(now.nsId, !before) : root->handleNamespaceGone();
 }
 
+// What is installed in its kernel stays for as long as there is such a VRF, and in that namespace.
+bool VrfRootSm::clearAway(VrfName const& vrfName, VrfNow const& now) {
+  auto const& mounts = *in.shared.mounts;
+  auto const installed = mounts.arpInputStatus()->vrf(vrfName);
+  if (!installed) return true;
+  bool const moved = now.active && now.ns != installed->networkNamespace();
+  if (mounts.allVrfStatusLocal()->vrfHas(vrfName) && !moved) return true;
+  return in.shared.inputRoot->forgetVrf(vrfName, *vrfTask());
+}
+
 void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
   TRACE(8, "for vrf {}", vrfName);
   auto const root = vrfRootDel(vrfName);
@@ -95,6 +105,7 @@ void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
 }
 
 void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
+  in.shared.inputRoot->cleanupVrf(vrfName);  // also what a VRF has left that went while nobody looked
   in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
   in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
@@ -105,7 +116,6 @@ void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   if (asked && asked->ipRequest().empty() && asked->ip6Request().empty()) requests.nexthopConfigDel(vrfName);
   in.shared.mounts->ribNextHopResponse()->vrfDel(vrfName);
   in.shared.mounts->monitoredNexthopVrfStatus()->vrfStatusDel(vrfName);
-  if (!in.shared.mounts->allVrfStatusLocal()->vrfHas(vrfName)) in.shared.inputRoot->forgetVrf(vrfName);
 }
 
 void VrfRootSm::handleArpEntry(Table::ArpKey const& key) {

@@ -31,6 +31,7 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   }
 
   void handleVrfCreate(VrfName const& vrfName) override;
+  bool clearAway(VrfName const& vrfName, VrfNow const& now) override;
   void handleVrfDel(VrfName const& vrfName) override;
   void handleVrfGone(VrfName const& vrfName) override;
   void handleArpEntry(Table::ArpKey const& key);          // of the neighbour table, for its VRF

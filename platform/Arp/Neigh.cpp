@@ -120,7 +120,7 @@ struct OnPorts : KernelFeed::Sink {
 
 }  // namespace
 
-void permanentNeighborsDel(NamespaceName const& ns, std::function<bool(IpGenAddr const& address)> const& which) {
+void permanentNeighborsDel(NamespaceName const& ns) {
   OnPorts found;
   KernelFeed feed(ns, found);
   while (feed.readPass()) continue;
@@ -128,7 +128,7 @@ void permanentNeighborsDel(NamespaceName const& ns, std::function<bool(IpGenAddr
   if (createNetlinkSocket(handle, 0, ns.c_str(), SOCK_DGRAM, true, 0) != 0) throw Kuv::Errno(errno, "netlink socket");
   Descriptor const socket(handle.fd);
   for (auto const& [ifIndex, addr, mac, isStatic] : found.neighbors) {
-    if (isStatic && found.ports.contains(ifIndex) && which(addr)) remove(socket.get(), ifIndex, addr);
+    if (isStatic && found.ports.contains(ifIndex)) remove(socket.get(), ifIndex, addr);
   }
 }
 

@@ -5,8 +5,6 @@
 // What has become of the neighbour the agent learns from the kernel's events, on a later turn of its loop.
 #pragma once
 
-#include <functional>
-
 #include "Kovnet/Types.h"
 
 namespace Arp {
@@ -26,10 +24,8 @@ int ip6NeighAdd(int socket, unsigned ifIndex, Kovnet::Ip6Addr address, Kovnet::E
 int ipNeighDel(int socket, unsigned ifIndex, Kovnet::IpAddr address, NeighState state);
 int ip6NeighDel(int socket, unsigned ifIndex, Kovnet::Ip6Addr address, NeighState state);
 
-// Deletes the permanent neighbours on the ports of a namespace, those of them that are asked for. Throws Kuv::Errno
-// when there is no such namespace.
-void permanentNeighborsDel(Kovnet::NamespaceName const& ns,
-                           std::function<bool(Kovnet::IpGenAddr const& address)> const& which);
+// Deletes the permanent neighbours on the ports of a namespace. Throws Kuv::Errno when there is no such namespace.
+void permanentNeighborsDel(Kovnet::NamespaceName const& ns);
 
 // Whether a next hop can be a neighbour on the interface at all.
 inline bool eligibleMonitoredNextHopEntry(Kovnet::IntfId intfId, Kovnet::IpGenAddr const& address) {

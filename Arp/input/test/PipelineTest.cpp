@@ -323,7 +323,7 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   root->cleanupVrf("red");
   EXPECT_FALSE(proxy->vrfHas("red") || root->inputPerAfIp6()->vrfHas("red"));
   EXPECT_TRUE(status->vrfHas("red"));  // what it has in its kernel
-  root->forgetVrf("red");
+  EXPECT_TRUE(root->forgetVrf("red", *Pelmo::make<Kovkit::Task>({root->taskGroup(), 3, "forgets"})));
   EXPECT_FALSE(status->vrfHas("red"));
 }
 

@@ -1,5 +1,7 @@
 // Requests that the proxies judge: one for a target that only the default route covers costs a look at each shorter
-// prefix, and a probe costs the same however many neighbours the kernel has.
+// prefix, and a probe costs the same however many neighbours the kernel has. And how long the loop is blind at most
+// when the duplicate-address proxy goes that has entered 30,000 neighbours.
+#include "Arp/input/test/Core.h"
 #include "Arp/proxy/test/Bed.h"
 #include "bench/Ratio.h"
 
@@ -19,6 +21,20 @@ double probes(std::uint32_t known) {
     for (std::uint32_t n = 0; n < 20'000; ++n) bed.taken(second, DadProxyBed::numbered(n % 100));
   });
 }
+
+template <class End> double longestTurn(End end) {
+  constexpr U32 neighbors = 30'000;
+  ConfiguredDadProxyBed bed;
+  Input::Core core;
+  core.proxy->vrfIs("blue", bed.input);
+  bed.enter(neighbors);
+  core.create();
+  while (!core.ready->ready()) Kuv::activityManager().turn(0);
+  auto const known = core.root->readySm()->configPerAfIp6();
+  double longest = timeOf([&] { end(bed, core); });
+  while (known->vrfHas("blue")) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
+  return longest;
+}
 }  // namespace
 
 int main() {
@@ -29,5 +45,12 @@ int main() {
     ratios.record("a request that only the default route covers / one with a host route", requests(bed, "10.200.0.5"),
                   requests(bed, "10.0.1.77"));
     ratios.record("a probe beside 100,000 kernel neighbours / beside 100", probes(100'000), probes(100));
+    ratios.record("longest turn / 0.2 s: the duplicate-address proxy of 30,000 is switched off",
+                  longestTurn([](auto& proxy, auto&) { proxy.enabledIs(false); }), 0.2);
+    ratios.record("longest turn / 0.2 s: its VRF goes", longestTurn([](auto& proxy, auto& core) {
+                    proxy.proxies = {};
+                    core.proxy->vrfDel("blue");
+                  }),
+                  0.2);
   }
 }

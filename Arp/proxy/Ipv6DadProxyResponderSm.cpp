@@ -117,9 +117,9 @@ void Ipv6DadProxyResponderSm::reviewInput(Ip6Addr const& addr) {
   }
 }
 
-void Ipv6DadProxyResponderSm::handleDestruction() {
-  for (auto const& key : inputConfigKey()) inputConfigVrf()->ipv6Del(key);
-  NdResponderBaseSm::handleDestruction();
+void Ipv6DadProxyResponderSm::takeOver(InputConfigKey const& key) {
+  inputConfigKeyIs(key);
+  reviewInput(key.addr.v6Addr());
 }
 
 void Ipv6DadProxyResponderSm::dumpHeader(Kovkit::DumpContext& context, unsigned indent) const {

@@ -12,7 +12,8 @@
 // (InstallingIps.h).
 //
 // Any host can probe for any address, so what a probe leaves behind goes by itself: an entry stays while its address is
-// being installed or the kernel has it there, and only so many addresses are being installed at a time.
+// being installed or the kernel has it there, and only so many addresses are being installed at a time. What is there
+// when the responder ends goes to the next one, or it is removed (ProxyNdSm.h).
 #pragma once
 
 #include "Arp/proxy/InstallingIps.h"
@@ -64,11 +65,12 @@ class Ipv6DadProxyResponderSm : public NdResponderBaseSm {
   Ptr<RxPacketParser> makeRxPacketParser(Kovnet::Pkt::Ptr const& packet, IntfId intfId) override;
   void dumpHeader(Kovkit::DumpContext& context, unsigned indent) const override;
 
+  void takeOver(InputConfigKey const& key);  // an entry of an earlier responder: as if it were its own
+
   KUV_CHILD(InstallingIps, installingIps)
 
  private:
   using Directory = KernelNetInfo::NeighborDirByInterface;
-  void handleDestruction() override;
   void followDirectory(Ptr<Directory const> const& directory);
   void handleNeighborEntry(Directory const& directory, Ip6Addr const& addr);
   void reviewInput(Ip6Addr const& addr);

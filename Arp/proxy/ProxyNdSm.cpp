@@ -14,6 +14,10 @@ Ipv6DadProxyResponderSm::Inputs dadProxyInputs(ProxyNdSm::Inputs const& in) {
 ProxyNdSm::ProxyNdSm(Inputs inputs) : in(std::move(inputs)) {
   proxyNdIs(proxyNdInputs(in));
   dadProxyIs(dadProxyInputs(in));
+  dadNeighborsTaskIs({in.responder.taskScheduler, 3, "dadNeighborsTask"});
+  watch(dadNeighborsTask(), &Kovkit::Task::taskRun, [this] { dadNeighbors_.slice(*dadNeighborsTask()); });
+  watch(dadProxy(), &ProxyService<Ipv6DadProxyResponderSm>::responderChanged, &ProxyNdSm::handleDadResponder);
+  handleDadResponder();
   watch(in.own.ip6Status, &ArpIp6Status::ip6IntfStatusChanged, &ProxyNdSm::handleInterface);
   watch(in.arpConfig, &Config::arpIntfConfigChanged, [this](String const& name) { handleInterface(IntfId(name)); });
   watch(in.bridgingConfig, &Bridging::Config::bridgeMacAddrChanged, &ProxyNdSm::handleBridgeMacAddr);
@@ -59,6 +63,17 @@ void ProxyNdSm::evaluateInterface(IntfId intfId) {
     dad ? TRACE(2, "vrf {} DAD ND proxy is enabled with {} on {}", vrfName, mac, intfId)
         : TRACE(2, "vrf {} disabling proxy DAD ND handling on {}", vrfName, intfId);
   }
+}
+
+void ProxyNdSm::handleDadResponder() {
+  dadNeighbors_ = {};
+  auto const input = in.responder.inputConfigVrf;
+  if (!input) return;
+  dadNeighbors_.add(input->ipv6(), [this, input](auto const& neighbor) {
+    auto const responder = dadProxy()->responder();
+    responder ? responder->takeOver(neighbor.first) : void(input->ipv6Del(neighbor.first));
+  });
+  dadNeighborsTask()->scheduleTask();
 }
 
 // ---- what is configured

@@ -3,12 +3,16 @@
 // Both are settings of an interface in "arp/config", need an IPv6 status there, and answer with the bridge's MAC. The
 // two are independent of each other.
 //
+// The duplicate-address proxy leaves the neighbours behind that it has entered. They are gone over in slices whenever
+// its responder has come or gone: the one that is there takes them over, and without one they go.
+//
 // What is configured at all is told to clients in "arp/proxyNdStatus", by one machine for the whole switch.
 #pragma once
 
 #include "Arp/proxy/Ipv6DadProxyResponderSm.h"
 #include "Arp/proxy/ProxyNdResponderSm.h"
 #include "Arp/proxy/ProxyService.h"
+#include "Kovkit/Passes.h"
 
 namespace Arp {
 
@@ -35,7 +39,10 @@ class ProxyNdSm : public Kuv::StateMachine {
  private:
   void handleInterface(IntfId intfId);
   void handleBridgeMacAddr();
+  void handleDadResponder();
   std::map<IntfId, Ptr<ArpIntfConfig const>> followed_;  // of the VRF's interfaces
+  KUV_CHILD(Kovkit::Task, dadNeighborsTask)
+  Kovkit::Passes dadNeighbors_;
 };
 
 class ProxyNdStatusSm : public Kuv::StateMachine {

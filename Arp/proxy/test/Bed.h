@@ -2,8 +2,8 @@
 #pragma once
 
 #include "Arp/Packets.h"
-#include "Arp/proxy/Ipv6DadProxyResponderSm.h"
 #include "Arp/proxy/ProxyArpRxPacketParser.h"
+#include "Arp/proxy/ProxyNdSm.h"
 
 namespace Arp {
 
@@ -141,6 +141,35 @@ struct DadProxyBed {
   }
   void lost(Ip6Addr const& addr, U32 ifIndex = 10) { kernel->neighborEntryDel({ifIndex, addr, 7}); }
   static void pass(Kuv::Seconds time) { Kuv::activityManager().pass(time); }
+};
+
+// The same with the responder of a VRF's proxies, which comes and goes as the operator says.
+struct ConfiguredDadProxyBed : DadProxyBed {
+  Ptr<Config> const config = Pelmo::make<Config>();
+  Ptr<Bridging::Config> const bridging = Pelmo::make<Bridging::Config>();
+  Ptr<ProxyNdSm> proxies;
+
+  ConfiguredDadProxyBed() {
+    bridging->bridgeMacAddrIs(bridgeMac);
+    enabledIs(true);
+    start();
+  }
+  void start() {  // anew, over what is there
+    auto const in = responder->in;
+    proxies = {};
+    proxies = Pelmo::make<ProxyNdSm>({in, in.own, in.kernel, config, bridging});
+    responder = proxies->ipv6DadProxyResponderSm();
+  }
+  void enabledIs(bool enabled) {
+    config->arpIntfConfigIs(vlan10.stringValue())->dadProxyEnabledIs(enabled);
+    if (proxies && enabled) responder = proxies->ipv6DadProxyResponderSm();
+  }
+  void enter(U32 neighbors) {
+    for (U32 n = 0; n < neighbors; ++n) {
+      taken(first, numbered(n));
+      learned(numbered(n), first);
+    }
+  }
 };
 
 }  // namespace Arp

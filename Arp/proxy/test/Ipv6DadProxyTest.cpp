@@ -33,8 +33,6 @@ TEST_F(DadProxy, WhoHasAnAddressKeepsItAndOthersAreTold) {
   EXPECT_EQ(input->ipv6().size(), 1u) << "it is entered again when it comes back";
   learned(wanted, {});
   EXPECT_TRUE(taken(first)) << "nobody knows whose it is";
-  responder.reset();
-  EXPECT_EQ(input->ipv6().size(), 0u);
 }
 
 // It is filled in slices, and an agent that starts may find many neighbors.
@@ -90,6 +88,39 @@ TEST_F(DadProxy, AFloodOfProbesLeavesLittleAndNotForLong) {
   EXPECT_EQ(responder->numIntfIgnored(vlan10), probed - known - 4096);
   pass(10.1);
   EXPECT_EQ(input->ipv6().size(), known);
+}
+
+// What it has entered goes in slices, and anything may happen between two of them.
+TEST(ConfiguredDadProxy, LeavesNothingBehindAndANewOneTakesOverWhatIsStillThere) {
+  ConfiguredDadProxyBed bed;
+  Kovkit::SlicesOfOne const slices;
+  constexpr U32 neighbors = 10;
+  auto const known = [&] { return bed.input->ipv6().size(); };
+  auto const goesOn = [](int turns) {
+    while (turns-- > 0) Kuv::activityManager().turn(0);
+  };
+  bed.enter(neighbors);
+  bed.enabledIs(false);
+  goesOn(4);
+  auto const left = known();
+  EXPECT_TRUE(left > 0 && left < neighbors) << left;
+
+  bed.enabledIs(true);
+  bed.lost(DadProxyBed::numbered(neighbors - 1));
+  goesOn(2);
+  bed.start();
+  bed.lost(DadProxyBed::numbered(neighbors - 2));
+  goesOn(2 * neighbors);
+  EXPECT_EQ(known(), left - 2) << "the kernel has the others";
+  bed.lost(DadProxyBed::numbered(neighbors - 3));
+  EXPECT_EQ(known(), left - 3);
+
+  bed.enabledIs(false);
+  goesOn(1);
+  bed.proxies = {};  // the VRF has another one
+  bed.start();
+  goesOn(2 * neighbors);
+  EXPECT_EQ(known(), 0u);
 }
 
 }  // namespace

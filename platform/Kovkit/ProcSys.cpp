@@ -12,14 +12,20 @@
 
 namespace Kovkit {
 
+namespace {
+bool failed(char const* what, char const* path) {
+  int const level = errno == ENOENT ? 1 : 0;  // devices go and are renamed at any moment
+  TRACE(level, "error in {} path {} {}: {}", what, path, errno, std::strerror(errno));
+  return false;
+}
+}  // namespace
+
 bool writeProcSys(char const* path, char const* value) {
-  int const file = open(path, O_WRONLY | O_TRUNC | O_CLOEXEC);
+  Kovnet::Descriptor const file(open(path, O_WRONLY | O_TRUNC | O_CLOEXEC));
+  if (!file) return failed("open for", path);
   auto const size = static_cast<ssize_t>(std::strlen(value));
-  errno = file < 0 ? errno : 0;
-  bool const written = file >= 0 && write(file, value, size) == size;
-  if (!written) TRACE(1, "{}: {} not written, errno {}: {}", path, value, errno, std::strerror(errno));
-  if (file >= 0) close(file);
-  return written;
+  errno = 0;
+  return (size > 0 && write(file.get(), value, size) == size) || failed("write to", path);
 }
 
 bool writeProcSysInNetNs(char const* path, char const* value, char const* netNs) {

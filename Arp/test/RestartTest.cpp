@@ -218,10 +218,8 @@ TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
     }
     return open();
   };
-  auto const afterTheFirst = runs(1), afterMany = runs(100);
-  if (afterMany != afterTheFirst) {  // something was opened once for all, or each agent leaves something
-    EXPECT_EQ(runs(100), afterMany);
-  }
+  auto const afterTheFirst = runs(1);
+  EXPECT_EQ(runs(100), afterTheFirst);
 }
 
 INSTANTIATE_TEST_SUITE_P(Engine, Restart, testing::Bool(), engineName);

@@ -1,5 +1,7 @@
 #include "host/InVain.h"
 
+#include <net/if.h>
+
 #include <filesystem>
 
 #include "Arp/cache/ArpZduSm.h"
@@ -15,6 +17,11 @@ namespace {
 using namespace Model;
 using Kuv::format;
 using Lines = std::vector<String>;
+using Configured = Arp::Lib::NeighborResolution::Config::SourceRoot;
+
+Ptr<Configured const> configuredNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase) {
+  return Mirror::entityAt<Configured>(stateDatabase, "arp/neighborResolution/config/cli");
+}
 
 void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
   std::map<NamespaceName, VrfName> users{{NamespaceName::defaultNamespace(), "default"}};
@@ -32,12 +39,50 @@ void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
   }
 }
 
+std::set<IntfId> interfacesIn(NamespaceName const& ns) {
+  std::set<IntfId> interfaces;
+  Kovnet::InNetNs const inside(ns.c_str());
+  auto* const devices = inside ? if_nameindex() : nullptr;
+  for (auto const* device = devices; device && device->if_index; ++device) {
+    if (auto const intfId = Kovnet::stringToOxaIntf(device->if_name)) interfaces.insert(*intfId);
+  }
+  if (devices) if_freenameindex(devices);
+  return interfaces;
+}
+
+// They may still come, but none whose name was typed wrong. whoHas: "the VRFs have".
+void missing(String const& whoHas, std::set<IntfId> const& wanted, std::set<IntfId> const& present, Lines& lines) {
+  String names;
+  for (auto const intfId : wanted) {
+    if (!present.contains(intfId)) names += format(" {}", intfId);
+  }
+  if (!names.empty()) lines.push_back(format("{} no such devices yet:{}", whoHas, names));
+}
+
+void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
+  std::set<IntfId> present, wanted;
+  for (auto const& [name, vrf] : vrfs.vrf()) present.merge(interfacesIn(vrf->networkNamespace()));
+  if (present.empty())
+    lines.push_back("there is nobody to serve yet: no device has an interface's name, such as Ethernet1");
+  for (auto const& [name, intf] : Mirror::entityAt<Arp::Config>(stateDatabase, "arp/config")->arpIntfConfig()) {
+    if (auto const intfId = Kovnet::stringToOxaIntf(name)) {
+      wanted.insert(*intfId);
+    } else {
+      lines.push_back(format("\"{}\" is no interface's name", name));
+    }
+  }
+  for (auto const& [intfId, intf] : Mirror::entityAt<Ip::Config>(stateDatabase, "ip/config")->ipIntfConfig())
+    wanted.insert(intfId);
+  for (auto const& [intfId, intf] : configuredNeighbors(stateDatabase)->interface()) wanted.insert(intfId);
+  missing("the VRFs have", wanted, present, lines);
+}
+
 void neighbor(String const& where, IpGenAddr const& addr, EthAddr mac, Lines& lines) {
   if (!addr.isUnicast() || addr.isLoopback()) lines.push_back(format("{}: {} is no neighbour's address", where, addr));
   if (mac.isZero()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
 }
 
-void neighbors(Arp::Lib::NeighborResolution::Config::SourceRoot const& configured, Lines& lines) {
+void neighbors(Configured const& configured, Lines& lines) {
   for (auto const& [intfId, intf] : configured.interface()) {
     auto const where = format("{}", intfId);
     for (auto const& [addr, mac] : intf->v4Neighbor()) neighbor(where, addr, mac, lines);
@@ -50,15 +95,20 @@ void writer(String const& name, Arp::InputConfig const& config, Ip::AllVrfStatus
     lines.push_back(format("{}: without a source its neighbours count for nothing", name));
   for (auto const& [vrfName, vrf] : config.vrf()) {
     auto const where = format("{} in VRF {}", name, vrfName);
-    if (auto const known = VrfName::fromText(vrfName); !known || !vrfs.vrfHas(*known))
-      lines.push_back(format("{}: there is no such VRF", where));
+    auto const known = VrfName::fromText(vrfName);
+    auto const served = known ? vrfs.vrf(*known) : nullptr;
+    if (!served) lines.push_back(format("{}: there is no such VRF", where));
+    std::set<IntfId> wanted;
     for (auto const* entries : {&vrf->ipv4_, &vrf->ipv6_}) {
       for (auto const& [key, entry] : entries->walk()) {
         if (entry.key() != key)
           lines.push_back(format("{}: what stands under {} names another address or interface", where, key));
         neighbor(where, key.addr, entry.ethAddr, lines);
+        if (key.intfId != IntfId()) wanted.insert(key.intfId);
       }
     }
+    if (served)
+      missing(format("{}: VRF {} has", name, vrfName), wanted, interfacesIn(served->networkNamespace()), lines);
   }
 }
 
@@ -101,9 +151,8 @@ Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
   Lines lines;
   auto const all = Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0));
   vrfs(*all, lines);
-  neighbors(*Mirror::entityAt<Arp::Lib::NeighborResolution::Config::SourceRoot>(stateDatabase,
-                                                                                "arp/neighborResolution/config/cli"),
-            lines);
+  interfaces(stateDatabase, *all, lines);
+  neighbors(*configuredNeighbors(stateDatabase), lines);
   for (auto const& [name, config] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
     if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config)) writer(name, *known, *all, lines);
   }

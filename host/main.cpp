@@ -84,7 +84,8 @@ Host::Host(String const& file) {
   takeSignals();
   takeTables();
   load(file);
-  for (auto const& line : askedInVain(services_.stateDatabase)) std::cerr << file << ": " << line << std::endl;
+  for (auto const& line : askedInVain(services_.stateDatabase))
+    std::cerr << (file.empty() ? "host" : file) << ": " << line << std::endl;
   deletePermanentNeighbors(*at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)));
   records_ = Pelmo::make<Records>(&writeState);
   EventMon_Arp::outputIs([this](std::string_view line) { records_->add(line); });

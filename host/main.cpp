@@ -9,8 +9,10 @@
 // Standard output carries a line for each change of the neighbour table and, on SIGUSR1, the agent's state; standard
 // error the debug trace and a copy of what goes to syslog. On SIGTERM or SIGINT the agent ends in order. A hitless
 // reload takes the stages of a shutdown first; a second signal ends the wait for them.
+#include <linux/capability.h>
 #include <sys/resource.h>
 #include <sys/signalfd.h>
+#include <sys/syscall.h>
 #include <syslog.h>
 #include <unistd.h>
 
@@ -25,6 +27,7 @@
 #include "Arp/agent/ArpAgent.h"
 #include "Brisktrace/RingFile.h"
 #include "KernelMirror/KernelMirror.h"
+#include "Kovnet/NetNs.h"
 #include "host/Boot.h"
 #include "host/InVain.h"
 #include "host/Records.h"
@@ -167,6 +170,22 @@ Stage::Master::Inputs Host::stages(String const& stageClass) {
           at<Stage::CompletionStatusDir>(cell("stage/" + stageClass + "/completionstatus"))};
 }
 
+// Without one of them the agent would run on, and not do its work. The root of a container may have them all, but not
+// over the network that it shares with the machine.
+void wantRights() {
+  __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct have[_LINUX_CAPABILITY_U32S_3]{};
+  syscall(SYS_capget, &self, have);
+  std::pair<int, char const*> const wanted[] = {
+      {CAP_NET_ADMIN, "CAP_NET_ADMIN"}, {CAP_NET_RAW, "CAP_NET_RAW"}, {CAP_SYS_ADMIN, "CAP_SYS_ADMIN"}};
+  for (auto const& [right, name] : wanted) {
+    if (!(have[0].effective & CAP_TO_MASK(right)))
+      throw std::runtime_error(String("host must run as root: it lacks ") + name);
+  }
+  if (!Kovnet::InNetNs(Kovnet::DEFAULT_NS))
+    throw std::runtime_error("host must run as root of the machine: it has no rights over this network");
+}
+
 // Each table and each VRF takes some descriptors: as many as the administrator allows.
 void raiseLimit() {
   rlimit files{};
@@ -188,6 +207,7 @@ int run(std::vector<String> const& arguments) {
     return 0;
   }
   if (arguments.size() > 1 || first.starts_with("-")) throw std::invalid_argument(usage);
+  wantRights();
   std::signal(SIGPIPE, SIG_IGN);  // the agent works on when nobody reads its records any more
   raiseLimit();
   Kuv::logSinkIs([](int severity, std::string_view line) {

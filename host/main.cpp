@@ -25,6 +25,7 @@
 #include "AgentBase/ShowCommand.h"
 #include "AgentBase/Toggle.h"
 #include "Arp/agent/ArpAgent.h"
+#include "Arp/view/Toggles.h"
 #include "Brisktrace/RingFile.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/NetNs.h"
@@ -132,6 +133,7 @@ void Host::load(String const& file) {
   String const text(std::istreambuf_iterator<char>(stream), {});
   if (!stream) throw std::invalid_argument(file + " cannot be read");
   toggleDirectoryIs(std::filesystem::absolute(file).parent_path());
+  for (auto const& mistake : Arp::toggleMistakes()) std::cerr << mistake << std::endl;
   try {
     services_.stateDatabase->load(text);
   } catch (std::invalid_argument const& failure) {

@@ -3,20 +3,17 @@
 #include "AgentBase/Toggle.h"
 
 namespace Arp {
+namespace {
+constexpr char const* file = "Arp.json";
+Toggle const toggles[] = {{"ArpFibRefactor", file, true},
+                          {"ArpGratuitousNeighborResolution", file, true},
+                          {"ForcedPeriodicArpRefresh", file, true}};
+auto const& [fibRefactor, gratuitousNeighborResolution, forcedPeriodicRefresh] = toggles;
+}  // namespace
 
-bool toggleArpFibRefactorEnabled() {
-  static Toggle const toggle("ArpFibRefactor", "Arp.json", true);
-  return toggle();
-}
-
-bool toggleArpGratuitousNeighborResolutionEnabled() {
-  static Toggle const toggle("ArpGratuitousNeighborResolution", "Arp.json", true);
-  return toggle();
-}
-
-bool toggleForcedPeriodicArpRefreshEnabled() {
-  static Toggle const toggle("ForcedPeriodicArpRefresh", "Arp.json", true);
-  return toggle();
-}
+bool toggleArpFibRefactorEnabled() { return fibRefactor(); }
+bool toggleArpGratuitousNeighborResolutionEnabled() { return gratuitousNeighborResolution(); }
+bool toggleForcedPeriodicArpRefreshEnabled() { return forcedPeriodicRefresh(); }
+std::vector<Pelmo::String> toggleMistakes() { return ::toggleMistakes(file, toggles); }
 
 }  // namespace Arp

@@ -1,5 +1,6 @@
 #include "AgentBase/Toggle.h"
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -16,19 +17,22 @@ auto& overrides() {
   static std::map<String, bool> overrides;
   return overrides;
 }
+
+Kuv::Tree read(String const& file) {  // without a file: nothing
+  std::ifstream in(directory + "/" + file);
+  if (directory.empty() || !in) return {};
+  std::ostringstream text;
+  text << in.rdbuf();
+  return Kuv::Tree::fromText(text.str());
+}
 }  // namespace
 
 void toggleDirectoryIs(String const& path) { directory = path; }
 
 bool getToggleState(String const& name, String const& file, bool otherwise) {
   if (auto const known = overrides().find(name); known != overrides().end()) return known->second;
-  if (directory.empty()) return otherwise;
-  std::ifstream in(directory + "/" + file);
-  if (!in) return otherwise;
-  std::ostringstream text;
-  text << in.rdbuf();
   try {
-    for (auto const& [toggle, state] : Kuv::Tree::fromText(text.str()).parts) {
+    for (auto const& [toggle, state] : read(file).parts) {
       if (toggle != name) continue;
       bool on = otherwise;
       if (state.kind == Kuv::Tree::Kind::number) Kuv::fromTree(state, on);
@@ -38,6 +42,20 @@ bool getToggleState(String const& name, String const& file, bool otherwise) {
     TRACE(1, "toggle {} in {}{}", name, file, failure.what());
   }
   return otherwise;
+}
+
+std::vector<String> toggleMistakes(String const& file, std::span<Toggle const> toggles) try {
+  std::vector<String> mistakes;
+  for (auto const& [toggle, state] : read(file).parts) {
+    if (std::ranges::find(toggles, toggle, &Toggle::name) == toggles.end()) {
+      mistakes.push_back(Kuv::format("{}: there is no toggle {}", file, toggle));
+    } else if (auto const value = state.json(); value != "true" && value != "false") {
+      mistakes.push_back(Kuv::format("{}: {} can be true or false, not {}", file, toggle, value));
+    }
+  }
+  return mistakes;
+} catch (std::invalid_argument const& failure) {
+  return {file + failure.what()};
 }
 
 bool Toggle::operator()() const {

@@ -5,6 +5,9 @@
 // feature cannot change under a running agent.
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "Pelmo/Pelmo.h"
 
 bool getToggleState(Pelmo::String const& name, Pelmo::String const& file, bool otherwise);  // reads the file anew
@@ -15,6 +18,7 @@ class Toggle {
   constexpr Toggle(char const* name, char const* file, bool otherwise)
       : name_(name), file_(file), answer_(otherwise), otherwise_(otherwise) {}
   bool operator()() const;
+  char const* name() const { return name_; }
 
  private:
   char const *name_, *file_;
@@ -22,6 +26,9 @@ class Toggle {
   mutable bool answer_;
   bool otherwise_;
 };
+
+// What stands in the file and changes nothing: a line for each mistake. toggles: all that there are in it.
+std::vector<Pelmo::String> toggleMistakes(Pelmo::String const& file, std::span<Toggle const> toggles);
 
 // Tests: answers in place of the file while it lives; every Toggle asks again when it begins and when it ends.
 class ToggleOverride {

@@ -65,6 +65,15 @@ TEST(Toggles, AnswerFromTheFileOnceAndOtherwiseWithTheDefault) {
   }
   EXPECT_FALSE(getToggleState("Feature", "Missing.json", false));
 
+  Toggle const toggles[] = {{"Feature", "Toggles.json", true}, {"Second", "Toggles.json", true}};
+  file(R"({"Feature": "false", "Second": false, "Third": false})");
+  EXPECT_EQ(toggleMistakes("Toggles.json", toggles),
+            (std::vector<Pelmo::String>{"Toggles.json: Feature can be true or false, not \"false\"",
+                                        "Toggles.json: there is no toggle Third"}));
+  file(R"({"Feature": false)");
+  EXPECT_EQ(toggleMistakes("Toggles.json", toggles).size(), 1);
+  EXPECT_TRUE(toggleMistakes("Missing.json", toggles).empty());
+
   file(R"({"Feature": false})");
   Toggle const toggle("Feature", "Toggles.json", true);
   EXPECT_FALSE(toggle());

@@ -201,6 +201,23 @@ TEST_P(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
   EXPECT_EQ(sw.left, Lines());
 }
 
+// The input pipeline needs some turns to begin upon the other one, and a VRF may be looked at meanwhile.
+TEST_P(Restart, AnotherRecordOfWhatIsInstalledDisturbsNobody) {
+  sw.start();
+  ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
+  sw.services.stateDatabase->entityDel("arp/input/status");
+  auto const record = sw.at<InputStatus>("arp/input/status");
+  sw.agent->vrfRootSm()->lookAt("blue");
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  EXPECT_TRUE(sw.comes([&] {
+    auto const blue = record->vrf("blue");
+    return blue && blue->ipv4Has(IntfId("Ethernet2"));
+  }));
+  sw.pass(60);
+  EXPECT_TRUE(sw.shows(neighbors({"2", "3"})));
+  EXPECT_EQ(sw.left, Lines());
+}
+
 // Objects that hold each other are found by the sanitizers.
 TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
   auto const open = [] {  // descriptors, and tables in memory

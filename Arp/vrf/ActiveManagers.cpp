@@ -51,7 +51,7 @@ ActiveManagerInputs VrfRoot::activeManagerInputs(AddressFamily af) {
           .arpManagerConfig = mounts.arpConfig()->arpManagerConfig(),
           .refreshDispatcher = refreshDispatcher(),
           .scheduler = shared.taskScheduler,
-          .inputStatusVrf = mounts.arpInputStatus()->vrf(vrfName),
+          .inputStatusVrf = shared.inputRoot->in.arpInputStatus->vrf(vrfName),
           .inputPerAfVrf = (v4 ? shared.inputRoot->inputPerAfIp4() : shared.inputRoot->inputPerAfIp6())->vrf(vrfName),
           .fibReadyVrf = shared.fibReady->vrf(vrfName),
           .reconcileSm = shared.reconcileSm,

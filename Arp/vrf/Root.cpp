@@ -105,7 +105,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
                     .ip6Status = mounts.ip6Status(),
                     .arpCommonData = in.shared.arpCommonData,
                     .timerWheel = in.shared.timerWheel,
-                    .arpInputStatusVrf = mounts.arpInputStatus()->vrf(in.vrf.vrfName),
+                    .arpInputStatusVrf = in.shared.inputRoot->in.arpInputStatus->vrf(in.vrf.vrfName),
                     .arpRefreshRateLimit = in.shared.arpRefreshRateLimit,
                     .refreshDispatcher = refreshDispatcher(),
                     .arpRefresh = arpRefresh(),

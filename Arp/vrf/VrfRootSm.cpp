@@ -82,12 +82,12 @@ void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
 
 // What is installed in its kernel stays for as long as there is such a VRF, and in that namespace.
 bool VrfRootSm::clearAway(VrfName const& vrfName, VrfNow const& now) {
-  auto const& mounts = *in.shared.mounts;
-  auto const installed = mounts.arpInputStatus()->vrf(vrfName);
+  auto& input = *in.shared.inputRoot;
+  auto const installed = input.in.arpInputStatus->vrf(vrfName);
   if (!installed) return true;
   bool const moved = now.active && now.ns != installed->networkNamespace();
-  if (mounts.allVrfStatusLocal()->vrfHas(vrfName) && !moved) return true;
-  return in.shared.inputRoot->forgetVrf(vrfName, *vrfTask());
+  if (in.shared.mounts->allVrfStatusLocal()->vrfHas(vrfName) && !moved) return true;
+  return input.forgetVrf(vrfName, *vrfTask());
 }
 
 void VrfRootSm::handleVrfDel(VrfName const& vrfName) {

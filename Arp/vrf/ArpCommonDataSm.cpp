@@ -59,8 +59,9 @@ void ArpCommonDataSm::managerForVrfIs(VrfName const& vrfName) {
   Arp::VrfManagers::Vrf const vrf = before ? before->in.vrf : Arp::VrfManagers::Vrf{vrfName, now.ns, now.vrfId};
   TRACE(8, "Instantiating Arp*Manager for vrf {} vrfId {}", vrfName, vrf.vrfId);
   arpVrfStatusDir()->vrfStatusIs(vrfName);
+  auto const context = managerPerVrfIs(vrfName, {vrf, shared_});
   vrfOfId_[vrf.vrfId] = vrfName;
-  managerPerVrfIs(vrfName, {vrf, shared_})->initArpStandbyManager(now.nsId);
+  context->initArpStandbyManager(now.nsId);
 }
 
 }  // namespace ArpCommonData

@@ -353,52 +353,10 @@ void Agent::doShutdownStage(String const& stage) {
   arpZduSm()->handleZduShutdown();
 }
 
-// The VRFs end first, while everything that they read is whole.
+// Each child ends while all that it reads is at work: a VRF that goes at the same moment takes its host routes along.
 void Agent::doCleanup() {
   TRACE(8, "");
-  arpGratuitousSmDel();
-  ndGratuitousSmDel();
-  vrfRootSmDel();
-  arpCommonDataSmDel();
-  rootDel();
-  allVrfDirDel();
-  proxyNdStatusSmDel();
-  masksForVirtualIpSmDel();
-  arpKernelIntfSmDel();
-  arpAgentSmDel();
-  startupReadyStatusDel();
-  redundancySmDel();
-  arpFileInputSelectorSmDel();
-  arpFileConfigSmDel();
-  arpZduSmDel();
-  reconcileSmDel();
-  attachedRouteManagerDel();
-  attachedRouteIp6ManagerDel();
-  arpAttachedRouteSmDel();
-  arpAttachedRoute6SmDel();
-  neighborsPerPrefix()->vrfAddrSetDel(VrfId(0));
-  routeSummarySmDel();
-  inputRootDel();
-  inputReadyStatusDel();
-  nsIdReverseMapDel();
-  fibReadyStatusDel();
-  fibReadyDel();
-  connTrieReadyStatusDel();
-  standbyFileStatusDel();
-  standbyFileConfigDel();
-  agentRunModeDel();
-  agentConfigDel();
-  mountsDel();
-  aggOpIntfIdNhInputVrfDirDel();
-  ribInputVrfDirDel();
-  dynamicNeighborsPerVrfDel();
-  staticNeighborsPerVrfDel();
-  dynamicLinkLocalsPerVrfDel();
-  staticLinkLocalsPerVrfDel();
-  attHostV4AddDispatcherDel();
-  attHostV4DelDispatcherDel();
-  attHostV6AddDispatcherDel();
-  attHostV6DelDispatcherDel();
+  childrenDelAll();
 }
 
 }  // namespace Arp

@@ -64,59 +64,79 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const&) override { return kernelNetlinkCallerV4; }
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV6(NamespaceName const&) override { return kernelNetlinkCallerV6; }
 
+  // Its children, each below all that it reads: they end from the last to the first.
+
+  // Paths and tables, and what the agent is.
   KUV_PART(Mounts, mounts)
-  KUV_PART(AllFecsVrfList, allFecsVrfList4)
-  KUV_PART(AllFecsVrfList, allFecsVrfList6)
   KUV_PART(AgentConfig, agentConfig)
   KUV_PART(AgentRunMode, agentRunMode)
-  KUV_CHILD(AllVrfDir, allVrfDir)
+  KUV_ATTRIBUTE(bool, standbyMode)  // the latest build was a standby's
+  ArpKernel::ArpTableSizeConst const arpTableSizeConst = {};
+  Ptr<KernelNetlinkCallerV4> const kernelNetlinkCallerV4 = Pelmo::make<KernelNetlinkCallerV4>();
+  Ptr<KernelNetlinkCallerV6> const kernelNetlinkCallerV6 = Pelmo::make<KernelNetlinkCallerV6>();
+
+  // What is ready.
+  KUV_PART(ReadyStatus, inputReadyStatus)
+  KUV_PART(ReadyStatus, startupReadyStatus)
   KUV_PART(FibReadyStatus, fibReadyStatus)
   KUV_PART(FibReady, fibReady)
-  KUV_PART(ReadyStatus, inputReadyStatus)
   KUV_PART(TrieReadyStatus, connTrieReadyStatus)
   KUV_PART(ArpReviewedStatus, arpReviewedStatus)
-  KUV_PART(ArpMonitor::ArpRefreshRateLimit, arpRefreshRateLimit)
-  KUV_PART(AggNexthopRequestConfig, mnhAggNexthopRequestConfig)
-  KUV_PART(AllVrfsAddrSet, neighborsPerPrefix)
-  KUV_PART(AllVrfFibs, vrfFibs)
+
+  // What the machines below tell each other: of VRFs and their neighbours, of routes, of next hops.
   KUV_PART(KernelNetInfo::NsIdReverseMap, nsIdReverseMap)
-  KUV_PART(ReadyStatus, startupReadyStatus)
+  KUV_PART(VrfMasksForVirtualIp, vrfMasksForVirtualIp)
+  KUV_PART(AllVrfsAddrSet, neighborsPerPrefix)
   KUV_PART(AllVrfsPrefixSet, dynamicNeighborsPerVrf)
   KUV_PART(AllVrfsPrefixSet, staticNeighborsPerVrf)
   KUV_PART(AllVrfsLinkLocal, dynamicLinkLocalsPerVrf)
   KUV_PART(AllVrfsLinkLocal, staticLinkLocalsPerVrf)
+  KUV_PART(ArpMonitor::ArpRefreshRateLimit, arpRefreshRateLimit)
+  KUV_PART(File::Config, standbyFileConfig)
+  KUV_PART(File::Status, standbyFileStatus)
   KUV_PART(DispatchAttachedHost, attHostV4AddDispatcher)
   KUV_PART(DispatchAttachedHost, attHostV4DelDispatcher)
   KUV_PART(DispatchAttachedHost, attHostV6AddDispatcher)
   KUV_PART(DispatchAttachedHost, attHostV6DelDispatcher)
+  KUV_PART(AllVrfFibs, vrfFibs)
+  KUV_PART(AllFecsVrfList, allFecsVrfList4)
+  KUV_PART(AllFecsVrfList, allFecsVrfList6)
+  KUV_PART(Quarm::Fib::FecModeStatus, fecModeStatus)
+  KUV_PART(AggNexthopRequestConfig, mnhAggNexthopRequestConfig)
   KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, aggOpIntfIdNhInputVrfDir)
   KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, ribInputVrfDir)
-  KUV_CHILD(Root, root)
-  KUV_CHILD(CacheCapacity::CacheCapacitySm, cacheCapacitySm)
-  KUV_CHILD(CliConfigSm, cliConfigSm)
-  KUV_CHILD(ArpGratuitousSm, arpGratuitousSm)
-  KUV_CHILD(NdGratuitousSm, ndGratuitousSm)
-  KUV_CHILD(VrfRootSm, vrfRootSm)
-  KUV_CHILD(ArpAgentSm, arpAgentSm)
-  KUV_CHILD(ArpKernel::ArpKernelIntfSm, arpKernelIntfSm)
-  KUV_PART(File::Config, standbyFileConfig)
-  KUV_PART(File::Status, standbyFileStatus)
-  KUV_CHILD(File::ConfigSm, arpFileConfigSm)
-  KUV_CHILD(File::InputSelector, arpFileInputSelectorSm)
-  KUV_CHILD(ArpLogger::ArpPersistSm, arpPersistSm)
-  KUV_CHILD(ArpCommonData::ArpCommonDataSm, arpCommonDataSm)
-  KUV_CHILD(CommonData, arpCommonData)
-  KUV_CHILD(RedundancySm, redundancySm)
+
+  // There before the build: the directory of VRFs, configured neighbours, and those who decide when it comes.
+  KUV_CHILD(Kovkit::TimerWheel, timerWheel)
+  KUV_CHILD(AllVrfDir, allVrfDir)
   KUV_CHILD(Input::Root, inputRoot)
+  KUV_CHILD(ArpKernel::ArpTableSizeSm, arpTableSizeSm)
+  KUV_CHILD(RedundancySm, redundancySm)
+  KUV_CHILD(ArpAgentSm, arpAgentSm)
+
+  // The build. What serves all VRFs: views of the interfaces, kernel settings, capacity, host routes.
+  KUV_CHILD(CommonData, arpCommonData)
+  KUV_CHILD(Vorta::FecModeSm, fecModeSm)
+  KUV_CHILD(Vorta::FecModeRestartSm, fecModeRestartSm)
   KUV_CHILD(IpIntfConfigSm, ipIntfConfigSm)
   KUV_CHILD(IpIntfStatusSm, ipIntfStatusSm)
   KUV_CHILD(Ip6IntfStatusSm, ip6IntfStatusSm)
-  KUV_PART(Quarm::Fib::FecModeStatus, fecModeStatus)
-  KUV_CHILD(Vorta::FecModeSm, fecModeSm)
-  KUV_CHILD(Vorta::FecModeRestartSm, fecModeRestartSm)
-  KUV_PART(VrfMasksForVirtualIp, vrfMasksForVirtualIp)
   KUV_CHILD(MasksForVirtualIpSm, masksForVirtualIpSm)
   KUV_CHILD(ProxyNdStatusSm, proxyNdStatusSm)
+  KUV_CHILD(CliConfigSm, cliConfigSm)
+  KUV_CHILD(ArpKernel::ArpKernelIntfSm, arpKernelIntfSm)
+  KUV_CHILD(CacheCapacity::CacheCapacitySm, cacheCapacitySm)
+  KUV_CHILD(AttachedRouteManager, attachedRouteManager)
+  KUV_CHILD(AttachedRouteIp6Manager, attachedRouteIp6Manager)
+  KUV_CHILD(ArpAttachedRouteSm, arpAttachedRouteSm)  // in their place, by the FIB's routes
+  KUV_CHILD(ArpAttachedRoute6Sm, arpAttachedRoute6Sm)
+  KUV_CHILD(RouteSummarySm, routeSummarySm)
+  KUV_CHILD(ReconcileSm, reconcileSm)
+
+  // Neighbours in files, and the stages of a start and a shutdown.
+  KUV_CHILD(File::InputSelector, arpFileInputSelectorSm)
+  KUV_CHILD(File::ConfigSm, arpFileConfigSm)
+  KUV_CHILD(ArpLogger::ArpPersistSm, arpPersistSm)
   KUV_CHILD(Stage::ZduCompletionDetector, zduCompletionDetector)
   KUV_CHILD(::Agent::StartupModeConfig, startupModeConfig)
   KUV_CHILD(::Agent::StartupModeStatus, startupModeStatus)
@@ -124,18 +144,13 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(AgentBase::StagesHelper, bootStagesHelper)
   KUV_CHILD(AgentBase::StagesHelper, shutdownStagesHelper)
   KUV_CHILD(ArpZdu::ArpZduSm, arpZduSm)
-  KUV_CHILD(Kovkit::TimerWheel, timerWheel)
-  KUV_CHILD(AttachedRouteManager, attachedRouteManager)
-  KUV_CHILD(AttachedRouteIp6Manager, attachedRouteIp6Manager)
-  KUV_CHILD(ArpAttachedRouteSm, arpAttachedRouteSm)  // in their place, by the FIB's routes
-  KUV_CHILD(ArpAttachedRoute6Sm, arpAttachedRoute6Sm)
-  KUV_CHILD(RouteSummarySm, routeSummarySm)
-  KUV_CHILD(ReconcileSm, reconcileSm)
-  KUV_ATTRIBUTE(bool, standbyMode)  // the latest build was a standby's
-  KUV_CHILD(ArpKernel::ArpTableSizeSm, arpTableSizeSm)
-  ArpKernel::ArpTableSizeConst const arpTableSizeConst = {};
-  Ptr<KernelNetlinkCallerV4> const kernelNetlinkCallerV4 = Pelmo::make<KernelNetlinkCallerV4>();
-  Ptr<KernelNetlinkCallerV6> const kernelNetlinkCallerV6 = Pelmo::make<KernelNetlinkCallerV6>();
+
+  // The VRFs (the default one, a standby's, all others), and the announcements in them.
+  KUV_CHILD(Root, root)
+  KUV_CHILD(ArpCommonData::ArpCommonDataSm, arpCommonDataSm)
+  KUV_CHILD(VrfRootSm, vrfRootSm)
+  KUV_CHILD(ArpGratuitousSm, arpGratuitousSm)
+  KUV_CHILD(NdGratuitousSm, ndGratuitousSm)
 
  private:
   void doMount();

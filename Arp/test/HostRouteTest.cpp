@@ -102,6 +102,20 @@ TEST_P(HostRoute, ComesWithTheNextAgentWhenTheLastOneLeftItOut) {
   EXPECT_TRUE(routes.show(all));
 }
 
+TEST_P(HostRoute, StaysWhenTheAgentEndsAndGoesWithAVrfThatGoesThen) {
+  sw.vrfIs("blue");
+  sw.port("blue", "Ethernet2", "10.0.2.1/24");
+  sw.port("default", "Ethernet1", "10.0.1.1/24");
+  sw.learn("blue", "10.0.2.9", "Ethernet2", mac2);
+  sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
+  String const inDefault = "default 10.0.1.9 Ethernet1 from default host";
+  sw.start();
+  ASSERT_TRUE(routes.show({inDefault, "blue 10.0.2.9 Ethernet2 from blue host"}));
+  sw.vrfDel("blue");
+  sw.stop();
+  EXPECT_EQ(routes.shown(), Lines{inDefault});
+}
+
 TEST_P(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("default", "Ethernet2", "10.0.2.1/24");

@@ -259,9 +259,13 @@ void Entity::endMachinesInside() {
   eachMemberBackwards([](Member& member) { member.endMachines(); });
 }
 
+void Entity::childrenDelAll() {
+  eachMemberBackwards([](Member& member) { member.release(); });
+}
+
 void Entity::lastUserGone() {
   end();
-  eachMemberBackwards([](Member& member) { member.release(); });
+  childrenDelAll();
 }
 
 Member::Member() : Member(Impl::declaredOwner, Impl::declaredName) {}

@@ -195,6 +195,7 @@ class Entity : public Pelmo::Node {
 
  protected:
   virtual void handleDestruction() {}
+  void childrenDelAll();  // last declared first, each while those before it are at work; nobody is told
   void lastUserGone() override;
 
  private:
@@ -241,7 +242,7 @@ class Member {
   virtual void treeIs(Tree const& change) = 0;
   virtual String keyText(Impl::Entry const*) const { return name_; }
   virtual void endMachines() {}  // owned children: see Entity::end
-  virtual void release() {}      // owned children: the last user of their owner has gone
+  virtual void release() {}      // owned children: they are taken out, and nobody is told
 
  private:
   friend class Entity;

@@ -123,10 +123,7 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
   });
   initArpManager(id);
   if (!toggleArpFibRefactorEnabled() && !vrfFib()) return;  // it is started again, and what follows with it
-  startFeature("proxies", [&] {
-    auto const fib = vrfFib() ? vrfFib()->of<Prefix>() : FibOf<Prefix>{connTrie()->trie(), {}, {}};
-    proxiesIs({.vrf = in.vrf, .nsId = id, .fib = fib, .shared = in.shared});
-  });
+  startFeature("proxies", [&] { proxiesIs(proxyInputs(id)); });
   if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
   arpReviewedEntriesSmIs({.vrf = this,
                           .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),

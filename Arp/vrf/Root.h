@@ -79,6 +79,7 @@ class VrfRoot : public VrfManagers, public TableReader {
   void beginConnectedRoutes();
   KernelNeighborDel neighborDel();
   MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
+  VrfProxies::Inputs proxyInputs(U32 nsId);  // VrfProxies.cpp
   void handleFailure(char const* name, std::exception const& failure);
   ActiveManagerInputs activeManagerInputs(AddressFamily af);
   template <class Family> typename StatusManager<Family>::Inputs statusManagerInputs(U32 nsId);

@@ -1,8 +1,10 @@
-#include "Arp/vrf/VrfProxies.h"
+// What the proxies of a VRF are made from.
+#include "Arp/vrf/Root.h"
 
 namespace Arp {
 
-template <class Responder> Responder VrfProxies::responder() const {
+namespace {
+template <class Responder> Responder responder(VrfRoot::Inputs const& in) {  // what all responders have in common
   Responder responder;
   responder.deviceIntfStatusDir = in.shared.allVrfDir->deviceIntfStatusDir(in.vrf.ns);
   responder.config.source = 93;
@@ -12,36 +14,31 @@ template <class Responder> Responder VrfProxies::responder() const {
   responder.taskScheduler = in.shared.inputRoot->taskGroup();
   return responder;
 }
+}  // namespace
 
-void VrfProxies::start() {
+VrfProxies::Inputs VrfRoot::proxyInputs(U32 id) {
   auto const& vrfName = in.vrf.vrfName;
-  auto const& shared = in.shared;
-  auto const& mounts = *shared.mounts;
+  auto const& mounts = *in.shared.mounts;
+  auto const fib = vrfFib() ? vrfFib()->of<Prefix>() : FibOf<Prefix>{connTrie()->trie(), {}, {}};
 
-  auto arp = responder<ProxyArpResponderSm::Inputs>();
-  arp.view = {.ipConfig = shared.ipIntfConfigSm->createArpIpConfig(vrfName),
-              .ipStatus = shared.ipIntfStatusSm->createArpIpStatus(vrfName),
+  auto arp = responder<ProxyArpResponderSm::Inputs>(in);
+  arp.view = {.ipConfig = in.shared.ipIntfConfigSm->createArpIpConfig(vrfName),
+              .ipStatus = in.shared.ipIntfStatusSm->createArpIpStatus(vrfName),
               .virtualIpStatus = mounts.virtualIpStatus(),
-              .masksForVirtualIp = shared.vrfMasksForVirtualIp->masksForVirtualIpIs(vrfName),
+              .masksForVirtualIp = in.shared.vrfMasksForVirtualIp->masksForVirtualIpIs(vrfName),
               .virtualIpAsReceiveRoute = mounts.virtualIpAsReceiveRoute(),
-              .trie = in.fib.trie,
-              .routeStatus = in.fib.routeStatus,
-              .forwardingStatus = in.fib.forwardingStatus};
-  ProxyArpSm::Inputs proxyArp{mounts.virtualMacStatus(), std::move(arp)};
-  if (in.fib.routeStatus) {
-    proxyArpSmIs(std::move(proxyArp));
-  } else {
-    proxyArpConfigReactorIs({std::move(proxyArp), shared.fecModeStatus, shared.shmemEm});
-  }
-
-  auto nd = responder<ResponderInputs<NdFamily>>();
+              .trie = fib.trie,
+              .routeStatus = fib.routeStatus,
+              .forwardingStatus = fib.forwardingStatus};
+  auto nd = responder<ResponderInputs<NdFamily>>(in);
   nd.config.isNd = true;
-  proxyNdSmIs(
-      {.responder = std::move(nd),
-       .own = {shared.ip6IntfStatusSm->createArpIp6Status(vrfName), mounts.virtualIp6Status()},
-       .kernel = {shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirIs(in.nsId), mounts.kniArpIntfStatus()},
-       .arpConfig = mounts.arpConfig(),
-       .bridgingConfig = mounts.bridgingConfig()});
+  return {
+      .arp = {{mounts.virtualMacStatus(), std::move(arp)}, in.shared.fecModeStatus, in.shared.shmemEm},
+      .nd = {.responder = std::move(nd),
+             .own = {in.shared.ip6IntfStatusSm->createArpIp6Status(vrfName), mounts.virtualIp6Status()},
+             .kernel = {in.shared.allVrfDir->arpIntfStatusManagerRoot()->neighborDirIs(id), mounts.kniArpIntfStatus()},
+             .arpConfig = mounts.arpConfig(),
+             .bridgingConfig = mounts.bridgingConfig()}};
 }
 
 }  // namespace Arp

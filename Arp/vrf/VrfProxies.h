@@ -6,17 +6,14 @@
 
 #include "Arp/proxy/ProxyArpConfigReactor.h"
 #include "Arp/proxy/ProxyNdSm.h"
-#include "Arp/vrf/VrfManagers.h"
 
 namespace Arp {
 
 class VrfProxies : public Kuv::StateMachine {
  public:
   struct Inputs {
-    VrfManagers::Vrf vrf;
-    U32 nsId;
-    FibOf<Prefix> fib;  // of the VRF; or a trie of its connected routes alone
-    VrfShared shared;
+    ProxyArpConfigReactor::Inputs arp;
+    ProxyNdSm::Inputs nd;
     bool operator==(Inputs const&) const = default;
   } in;
   explicit VrfProxies(Inputs inputs) : in(std::move(inputs)) { start(); }
@@ -29,8 +26,14 @@ class VrfProxies : public Kuv::StateMachine {
   KUV_CHILD(ProxyNdSm, proxyNdSm)
 
  private:
-  void start();
-  template <class Responder> Responder responder() const;  // what all responders have in common
+  void start() {
+    if (in.arp.proxyArp.responder.view.routeStatus) {
+      proxyArpSmIs(in.arp.proxyArp);
+    } else {
+      proxyArpConfigReactorIs(in.arp);
+    }
+    proxyNdSmIs(in.nd);
+  }
 };
 
 }  // namespace Arp

@@ -1,7 +1,7 @@
 // What the machines of every VRF share: the agent's mounts, directories, sets and trackers.
 //
-// The agent fills one for each build and hands it to the roots of all VRFs. It holds everything that it names but the
-// agent itself (`callers`), so a VRF may end later than the agent's own parts.
+// The agent fills it for each build and hands it to all VRFs. It holds everything that it names but the agent itself
+// (`callers`), so a VRF may end later than the agent's own parts.
 #pragma once
 
 #include "Arp/capacity/CacheCapacitySm.h"
@@ -32,41 +32,51 @@ struct KernelNetlinkCallers {
 };
 
 struct VrfShared {
-  KernelNetlinkCallers* callers = nullptr;
+  // What a VRF needs on either supervisor. On a standby much of the rest is null.
   Ptr<Mounts> mounts;
   U32 exchanges = 0;  // of the mounts: another entity at a path makes another VrfShared
   Ptr<KuvSharedMem::EntityManager> shmemEm;
   Ptr<Kovkit::TaskSchedulerRoot> taskScheduler;
   Ptr<Kuv::Clock const> clock;
-  Ptr<Kovkit::TimerWheel> timerWheel;
   Ptr<CommonData> arpCommonData;
   Ptr<AllVrfDir> allVrfDir;
-  Ptr<Input::Root> inputRoot;
-  Ptr<IpIntfConfigSm> ipIntfConfigSm;  // this and the next two: null on a standby supervisor
-  Ptr<IpIntfStatusSm> ipIntfStatusSm;
-  Ptr<Ip6IntfStatusSm> ip6IntfStatusSm;
-  Ptr<VrfMasksForVirtualIp> vrfMasksForVirtualIp;
-  Ptr<Quarm::Fib::FecModeStatus const> fecModeStatus;
+  Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
+      attHostV6DelDispatcher;
+
+  // How far each VRF is.
   Ptr<FibReadyStatus const> fibReadyStatus;
   Ptr<FibReady> fibReady;
   Ptr<TrieReadyStatus> connTrieReadyStatus;
   Ptr<ArpReviewedStatus> arpReviewedStatus;
-  Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
-  Ptr<CacheCapacity::CacheCapacitySm> cacheCapacitySm;
   Ptr<ReconcileSm> reconcileSm;
-  Ptr<AttachedRouteManager> attachedRouteManager;
-  Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
+
+  // Its interfaces and virtual addresses.
+  Ptr<IpIntfConfigSm> ipIntfConfigSm;
+  Ptr<IpIntfStatusSm> ipIntfStatusSm;
+  Ptr<Ip6IntfStatusSm> ip6IntfStatusSm;
+  Ptr<VrfMasksForVirtualIp> vrfMasksForVirtualIp;
+
+  // Its neighbours, and who publishes their host routes.
   Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
   Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
-  // What the adjacency managers and the routing agent want resolved, an input for each VRF.
-  Ptr<MonitoredNexthop::Input::VrfStatusDir> aggOpIntfIdNhInputVrfDir, ribInputVrfDir;
-  Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
-      attHostV6DelDispatcher;
-  // For the managers by the FIB's routes.
+  Ptr<AttachedRouteManager> attachedRouteManager;
+  Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
+
+  // Its routes in the FIB, and what the managers that go by them share.
+  Ptr<Quarm::Fib::FecModeStatus const> fecModeStatus;
   Ptr<AllVrfFibs> vrfFibs;
   Ptr<AllVrfsAddrSet> neighborsPerPrefix;
   Ptr<AllFecsVrfList> allFecsVrfList4, allFecsVrfList6;
   Ptr<AggNexthopRequestConfig> aggNexthopRequestConfig;
+  Ptr<MonitoredNexthop::Input::VrfStatusDir> aggOpIntfIdNhInputVrfDir;  // what they want resolved
+
+  // Who works for all VRFs.
+  KernelNetlinkCallers* callers = nullptr;
+  Ptr<Input::Root> inputRoot;
+  Ptr<Kovkit::TimerWheel> timerWheel;
+  Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
+  Ptr<CacheCapacity::CacheCapacitySm> cacheCapacitySm;
+  Ptr<MonitoredNexthop::Input::VrfStatusDir> ribInputVrfDir;  // what the routing agent wants resolved
   bool operator==(VrfShared const&) const = default;
 };
 

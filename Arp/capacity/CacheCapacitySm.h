@@ -1,7 +1,7 @@
 // Limits how many learned neighbours an interface may have, for each address family.
 //
-// The agent has one. Each VRF's root announces itself when it can reach its kernel (handleVrfAdd), and leaves before
-// its neighbours do (handleVrfDel).
+// The agent has one. Each VRF's root announces itself when it can reach its kernel and has read the next hops that it
+// found (handleVrfAdd), and leaves before its neighbours do (handleVrfDel).
 //
 //   ConfigSm.h        which interfaces are limited, and where they are
 //   QuarmWaitSm.h     the changes of the neighbour table, by interface

@@ -14,9 +14,7 @@ Entry hostOf(Entry const& nexthop) {
 RibNexthopSm::RibNexthopSm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [nexthop, forwarded] : in.nhRibInput->nextHop())
     ribRequestedNextHopIs(hostOf(nexthop), nexthop.intfId);
-  watch(&run_, &Kovkit::Run::due, [this] {
-    if (!passes_.slice(run_)) run_.timeMinIs(0);
-  });
+  watch(&run_, &Kovkit::Run::due, [this] { passes_.slice(run_) ? reviewedOnceIs(true) : run_.timeMinIs(0); });
   watch(in.ribNextHopRequest, &Kuv::Dir::entityPtrChanged, &RibNexthopSm::handleRequestDir);
   handleRequestDir(in.vrfName);
 }

@@ -33,6 +33,7 @@ class RibNexthopSm : public Kuv::StateMachine {
 
   void handleNeighbor(Entry const& neighbor);
   KUV_MAP(Entry, IntfId, ribRequestedNextHop)  // by host
+  KUV_ATTRIBUTE(bool, reviewedOnce)            // what it found at the start is forwarded
 
  private:
   void handleRequestDir(String const& vrfName);

@@ -58,16 +58,28 @@ void VrfRoot::handleReadiness(U32 id, bool mirror) {
   nsIdIs(id);
   mirror_ |= mirror;
   startFeature("netlink socket", [&] { netlinkSocket()->open(in.vrf.ns); });
-  startFeature("monitored next hops", [&] { monitoredNexthopSmIs(monitoredNexthopInputs()); });
-  startFeature("cache capacity", [&] {
-    in.shared.cacheCapacitySm->handleVrfAdd(in.vrf.vrfId, {netlinkSocket(), devices(), mnhVrfStatus()});
+  startFeature("monitored next hops", [&] {
+    if (monitoredNexthopSm()) unwatch(monitoredNexthopSm()->ribNexthopSm());
+    watch(monitoredNexthopSmIs(monitoredNexthopInputs())->ribNexthopSm(),
+          &MonitoredNexthopAgent::RibNexthopSm::reviewedOnceChanged, &VrfRoot::startCapacity);
   });
+  startCapacity();
 
   auto const fib = in.shared.fibReady->vrf(in.vrf.vrfName);
   if (!fib) return TRACE(8, "vrf {} not yet created", in.vrf.vrfName);
   if (!in.shared.fibReady->shouldWait() || fib->ready()) return doStartFibReadyDependentSms(id);
   if (mirror_) return startFeature("standby managers", [&] { initArpStandbyManager(id); });
   TRACE(3, "wait for fib ready for vrf {}", in.vrf.vrfName);
+}
+
+// Next hops do not count. So it begins when those are known that the routing agent asks for; by then the namespace may
+// have gone.
+void VrfRoot::startCapacity() {
+  if (!monitoredNexthopSm() || !monitoredNexthopSm()->ribNexthopSm()->reviewedOnce()) return;
+  if (netlinkSocket()->fd() < 0) return;
+  startFeature("cache capacity", [&] {
+    in.shared.cacheCapacitySm->handleVrfAdd(in.vrf.vrfId, {netlinkSocket(), devices(), mnhVrfStatus()});
+  });
 }
 
 MonitoredNexthopAgent::MonitoredNexthopSm::Inputs VrfRoot::monitoredNexthopInputs() {

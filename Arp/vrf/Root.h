@@ -77,6 +77,7 @@ class VrfRoot : public VrfManagers, public TableReader {
   void endFeatures();
   void handleShared();
   void beginConnectedRoutes();
+  void startCapacity();
   KernelNeighborDel neighborDel();
   MonitoredNexthopAgent::MonitoredNexthopSm::Inputs monitoredNexthopInputs();
   VrfProxies::Inputs proxyInputs(U32 nsId);  // VrfProxies.cpp

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "Arp/test/Switch.h"
+#include "Kovkit/test/Slices.h"
 
 namespace Arp {
 namespace {
@@ -57,6 +58,41 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   sw.pass(30);
   EXPECT_EQ(log.size(), 2u);
   EXPECT_EQ(sw.left, Lines()) << "the next hop is still one";
+}
+
+TEST_F(LimitedPort, TheNextAgentKnowsTheNextHopsBeforeItCounts) {
+  Kovkit::SlicesOfOne const slices;
+  auto const nexthops = Pelmo::make<RibNextHop::RequestSet>();
+  sw.at<Kuv::Dir>("arp/ribNextHop/request")->entityPtrIs("red", nexthops);
+  for (int host = 2; host <= 4; ++host) {
+    nexthops->requestIs({IpGenAddr(address(host)), IntfId("Ethernet1")}, 1);
+    learn("red", host);
+  }
+  sw.start();
+  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  sw.pass(30);
+  sw.stop();
+  sw.start();
+  sw.pass(30);
+  EXPECT_EQ(log, Lines());
+}
+
+// Reading the next hops takes several turns.
+TEST_F(LimitedPort, NoLimitBeginsInANamespaceThatHasGoneMeanwhile) {
+  Kovkit::SlicesOfOne const slices;
+  auto const nexthops = Pelmo::make<RibNextHop::RequestSet>();
+  sw.at<Kuv::Dir>("arp/ribNextHop/request")->entityPtrIs("red", nexthops);
+  for (int host = 2; host <= 20; ++host) nexthops->requestIs({IpGenAddr(address(host)), IntfId("Ethernet1")}, 1);
+  sw.start();
+  auto const red = [&] { return sw.agent->vrfRootSm() ? sw.agent->vrfRootSm()->vrfRoot("red") : nullptr; };
+  ASSERT_TRUE(Net::eventually([&] {
+    Kuv::activityManager().turn(0);
+    return red() && red()->monitoredNexthopSm();
+  }));
+  sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap")->nsMapDel({"red"});
+  sw.pass(1);
+  EXPECT_TRUE(red()->monitoredNexthopSm()->ribNexthopSm()->reviewedOnce());
+  EXPECT_FALSE(sw.agent->cacheCapacitySm()->all()->vrfCtxHas(red()->in.vrf.vrfId));
 }
 
 TEST_F(LimitedPort, WhoFoundNoMemoryIsWrittenOnceThereIsSome) {

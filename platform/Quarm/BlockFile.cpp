@@ -151,13 +151,12 @@ void FreeCells::take(std::size_t count, std::vector<std::uint32_t>& cells) {
 BlockFile::BlockFile(String path, String const& kind, std::uint32_t buckets)
     : path_(std::move(path)),
       kind_(kind),
-      text_(textOf(kind, buckets)),
+      header_(headerOf(textOf(kind, buckets))),
       buckets_(buckets),
-      salt_(hashOf(text_)),
+      salt_(hashOf(textOf(kind, buckets))),
       blockHead_(none),
       widenAt_(buckets) {
   static_assert(sizeof(Header) == 128 && sizeof(Cell) == 64);
-  REQUIRE(text_.size() < sizeof(Header::text), "{} is too long a name", kind);
 }
 
 BlockFile::~BlockFile() {
@@ -187,14 +186,18 @@ bool BlockFile::resize(std::size_t size) const {
   return true;
 }
 
-void BlockFile::writeHeader() {
-  header() = {};
-  text_.copy(header().text, sizeof(Header::text));
-  header().check = hashOf(Bytes(header().text, sizeof(Header::text)));
+String BlockFile::headerOf(String const& text) {
+  REQUIRE(text.size() < sizeof(Header::text), "{} is too long a name", text);
+  Header made{};
+  text.copy(made.text, sizeof made.text);
+  made.check = hashOf(Bytes(made.text, sizeof made.text));
+  return {reinterpret_cast<char const*>(&made), offsetof(Header, rows)};
 }
 
+bool BlockFile::headerStands() const { return std::memcmp(memory_, header_.data(), header_.size()) == 0; }
+
 void BlockFile::begin() {
-  writeHeader();
+  header_.copy(memory_, header_.size());
   std::memset(&head(0), 0xFF, 8 * std::size_t(buckets_));
   std::fill_n(&stampOf(0), buckets_ / bucketsInStamp, 1);
 }
@@ -277,7 +280,6 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
     old.reset(new BlockFile(path, kind, found.buckets));
     if (!old->map(file.get(), found.size, true)) throw Kuv::Errno(errno, "mmap " + path);
     old->lock_ = std::move(lock);
-    if (found.state == State::damaged) old->writeHeader();
     if (unsigned const emptied = old->repair()) TRACE(0, "{}: {} damaged blocks, their rows are gone", path, emptied);
     if (found.buckets >= buckets) return old;
   }
@@ -542,7 +544,8 @@ std::uint64_t BlockFile::lastWrite() const {
 }
 
 unsigned BlockFile::repair() {
-  writes_ = lastWrite();
+  header_.copy(memory_, header_.size());
+  writes_ = std::max(writes_, lastWrite());  // no version comes twice, even when the stamps are damaged
   std::vector<bool> used(cells_);
   std::size_t rows = 0;
   unsigned emptied = 0;

@@ -104,6 +104,7 @@ class BlockFile {
 
   // For the writer.
   bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false, with errno: there is no room
+  bool headerStands() const;                                 // false: something has written over it
   unsigned repair();                                         // empties what cannot be read, and gives the number of it
   void touch() const;                                        // the other processes' sign to look
   bool hasRoom();                                            // for what store refused last
@@ -123,7 +124,7 @@ class BlockFile {
   static std::unique_ptr<BlockFile> make(String const& path, String const& kind, std::uint32_t buckets);
   bool map(int file, std::size_t size, bool writable);
   bool resize(std::size_t size) const;
-  void writeHeader();
+  static String headerOf(String const& text);
   void begin();
   static void retire(int file);
   bool takeName(String const& path);
@@ -142,7 +143,8 @@ class BlockFile {
   std::uint64_t lastWrite() const;
 
   String path_;  // empty: local
-  String const kind_, text_;
+  String const kind_;
+  String const header_;  // as it stands in the file, up to the number of rows
   std::uint32_t const buckets_;
   std::uint64_t const salt_;  // of all checksums: the blocks of another kind of file are none
   std::uint64_t inode_ = 0;

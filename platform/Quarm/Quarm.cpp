@@ -90,6 +90,8 @@ BlockFile* QuarmMapBase::file() const {
 }
 
 Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const {
+  // Readers that begin later need it, though this process does not.
+  if (state_->writes && !file.headerStands()) doCorruptionDetected(state_->called(name()) + ": its header is damaged");
   auto const found = file.load(bucket, block);
   if (found != Found::yes) block = {};
   if (state_->follower) state_->follower->seen(file, bucket, found, block, state_->changed);
@@ -223,7 +225,11 @@ bool QuarmMapBase::replace(std::uint64_t hash, int added) {
   auto& s = *state_;
   if (!s.file->store(s.file->bucketOf(hash), s.block, added)) return refuse(reasonOf(errno));
   announce();
-  if (auto wider = s.file->widened()) s.file = std::move(wider);
+  if (auto wider = s.file->widened()) {
+    bool const lost = wider->rows() < s.file->rows();
+    s.file = std::move(wider);
+    if (lost) doCorruptionDetected(s.called(name()) + ": rows could not be read when it grew");
+  }
   return true;
 }
 

@@ -536,6 +536,7 @@ TEST_F(StatusManagers, WhatTheTableHasLostIsWrittenAgain) {
   learn("fe80::2", "Ethernet1", mac6);
   Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "fe80::2 Ethernet1 " + mac6 + " learned 1"};
   ASSERT_TRUE(publishes(all));
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
   for (auto const* rows : {"arpEntry", "neighborEntry"}) {
     auto const file = String("/run/bed/arp+status.") + rows;
     auto const size = std::filesystem::file_size(file);

@@ -25,6 +25,9 @@ struct Damage : testing::Test {
     tables->fec_.attach(file);
     return tables;
   }
+  void overwrite(std::uintmax_t size, char byte) const {
+    std::fstream(file).write(String(size, byte).data(), static_cast<std::streamsize>(size));
+  }
   Directory const directory;
   String const file = directory.path + "/table.fec";
 };
@@ -115,6 +118,52 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
   EXPECT_GE(told.size(), rows - left);
   for (std::uint64_t id = 0; id < rows; id += 2) EXPECT_EQ(reader()->fec(id), rowOf(id));
   EXPECT_EQ(reader()->fec().size(), rows / 2);
+}
+
+// Also where only readers look that begin later, and where nothing else is damaged.
+TEST_F(Damage, FromTheFirstByteOnIsRepairedByTheWritingProcess) {
+  auto const tables = writer(), known = reader();
+  for (std::uint64_t id = 0; id < rows; ++id) tables->fecIs(rowOf(id));
+  ASSERT_EQ(known->fec(7), rowOf(7));
+  auto const whole = std::filesystem::file_size(file);
+  for (auto const& [size, byte] : {std::pair(std::uintmax_t(100), 'x'), {whole, 'x'}, {100, '\0'}, {whole, '\0'}}) {
+    SCOPED_TRACE(Kuv::format("{} times {}", size, int(byte)));
+    overwrite(size, byte);
+    int lacks = 0;
+    auto const watch = tables->fec_.incomplete().watch([&] { ++lacks; });
+    Fec fec;
+    EXPECT_NE(known->fecFind(7, fec), Found::no);
+    EXPECT_EQ(reader()->fecFind(7, fec), Found::unreadable);
+    tables->fecFind(7, fec);
+    EXPECT_EQ(lacks, 1);
+    EXPECT_TRUE(tables->fec_.hasRoom());
+    for (std::uint64_t id = 0; id < rows; ++id) EXPECT_TRUE(tables->fecIs(rowOf(id)));
+    EXPECT_EQ(known->fec(7), rowOf(7));
+    EXPECT_EQ(reader()->fec().size(), rows);
+  }
+}
+
+// A reader must not take the row that is written then for the one that it has read.
+TEST_F(Damage, OfTheSameKindTwiceHidesNoWrite) {
+  auto const tables = writer(), known = reader();
+  for (auto const* name : {"a", "b", "c"}) {
+    tables->fecIs({7, {}, name, {}});
+    EXPECT_EQ(known->fec(7).name, name);
+    overwrite(std::filesystem::file_size(file), '\0');
+  }
+}
+
+// A table that grows reads all its rows, and must not pass over those that it cannot read.
+TEST_F(Damage, IsFoundAlsoWhenTheTableGrows) {
+  auto const tables = writer(128);
+  int lacks = 0;
+  auto const watch = tables->fec_.incomplete().watch([&] { ++lacks; });
+  for (std::uint64_t id = 0; id < 127; ++id) tables->fecIs(fecOf(id, id, 0));
+  std::ostringstream bytes;
+  bytes << std::ifstream(file).rdbuf();
+  std::fstream(file).seekp(static_cast<std::streamoff>(bytes.str().find("fec 7!"))).write("x", 1);
+  tables->fecIs(fecOf(127, 127, 0));
+  EXPECT_EQ(lacks, 1);
 }
 
 TEST_F(Damage, RowsWithOtherFieldsAreNoTable) {

@@ -45,7 +45,8 @@ void Run::disarm() {
 }
 
 void Run::timeMinIs(Seconds time) {
-  if (!queue_) return;
+  auto const& clock = *Kuv::activityManager().clock();
+  if (!queue_ || (clock.reached(time_) && clock.reached(time))) return;
   disarm();
   if (time == Kuv::never || std::isnan(time)) return;
   spare_.key() = place(time);

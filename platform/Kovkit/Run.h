@@ -5,8 +5,9 @@
 // Descriptors and plain alarms are served between any two runs.
 //
 // A due time of 0, past or present means a later turn, never inside the call that sets it. Setting it again replaces
-// it, infinity disarms. It reads infinity when the run begins, so arming inside the run asks for one further run. What
-// is gone is never served; a handler may end its own run and whatever holds it.
+// it, infinity disarms. A run that is due and is asked for "now" again keeps its place: it also comes when every turn
+// does that. The time reads infinity when the run begins, so arming inside the run asks for one further run. What is
+// gone is never served; a handler may end its own run and whatever holds it.
 #pragma once
 
 #include <map>

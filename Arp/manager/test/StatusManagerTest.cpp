@@ -479,6 +479,7 @@ TEST_F(StatusManagers, ACleanUpTakesTheNeighboursOfItsVrfOnly) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // it may tell of a neighbour once more
   for (auto* rows : {&bed->arpQuarm->arpEntry_, &bed->arpQuarm->neighborEntry_})
     rows->set({{2, IpGenAddr("10.1.0.2"), e1}, EthAddr(mac6), false, 1});
   learn("10.1.0.2", "Ethernet1", mac6);

@@ -98,6 +98,14 @@ TEST_F(Runs, EndlessWorkTakesTurnsAndLetsDescriptorsThrough) {
   clock->nowIs(101);
   turns(4);
   EXPECT_NE(order.find('l'), String::npos);
+
+  // Nor does it lose its place when it is asked for again in every turn.
+  order.clear();
+  for (int i = 0; i < 4; ++i) {
+    late->task()->scheduleTask();
+    turns(1);
+  }
+  EXPECT_NE(order.find('l'), String::npos);
   fd->descriptorIs(-1);
   close(pair[0]);
   close(pair[1]);

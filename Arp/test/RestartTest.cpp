@@ -235,6 +235,7 @@ TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
     }
     return open();
   };
+  Pelmo::standardError();  // is opened with the first message, whenever that comes
   auto const afterTheFirst = runs(1);
   EXPECT_EQ(runs(100), afterTheFirst);
 }

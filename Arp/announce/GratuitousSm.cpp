@@ -182,6 +182,8 @@ template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId
 template <class Family> void GratuitousSm<Family>::send(GratCodefKey const& key, GratCodefEntry entry) {
   if (auto const why = obsolete(key); !why.empty()) {
     TRACE(9, "{}", why);
+    auto const told = told_.find(key.intfId);
+    if (told != told_.end()) told->second.erase(key.address);  // it may come back, and not all packets have gone out
     return void(gratCodefDel(key));
   }
   if (!transmit(key, entry.sendReply)) return;

@@ -179,6 +179,23 @@ TEST_F(Announce, AnAddressThatComesBackLaterIsToldWithTheNewMac) {
   EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
+// Nobody has heard of it before it went.
+TEST_F(Announce, AnAddressThatGoesUntoldIsToldWhenItIsBack) {
+  auto& host = this->host("blue", "Ethernet1", "fe80::1/64");
+  sw.start();
+  sw.pass(10);
+  Recorder wire(host.port);
+  host.pluggedIs(false);
+  macIs(host, newMac);
+  sw.pass(3);
+  host.port.in.ip("address del fe80::1/64 dev Ethernet1");
+  sw.pass(3);
+  addressIs(host, "fe80::1/64");
+  sw.pass(3);
+  host.pluggedIs(true);
+  EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
+}
+
 TEST_F(Announce, OneAddressOnTwoInterfacesIsToldOnBoth) {
   auto& one = host("blue", "Ethernet1", "fe80::1/64");
   auto& two = host("blue", "Ethernet2", "fe80::1/64");

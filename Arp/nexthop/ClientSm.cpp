@@ -60,11 +60,19 @@ Ptr<Arp::MonitoredNexthop::Status> ClientSm::placeOf(Key const& key) {
   return status;
 }
 
+// Each client counts its own triggers, and the monitor looks only whether the number has changed.
+Kovnet::U64 ClientSm::triggers(Key const& key) const {
+  Kovnet::U64 sum = 0;
+  for (auto const& [app, table] : in.owner->in.allClientsConfig->clientConfig())
+    sum += table->request(key).triggerResolution;
+  return sum;
+}
+
 void ClientSm::file(Place& status, Row const& request, bool) {
   TRACE(9, "adding app {} to vrf {} nexthop {} on {}", app(), status.name(), request.key.ipGenAddr, request.key.intfId);
   auto const nexthop = status.nextHopIs(request.key);
   nexthop->clientIs(app(), true);
-  nexthop->triggerResolutionIs(request.triggerResolution);
+  nexthop->triggerResolutionIs(triggers(request.key));
 }
 
 void ClientSm::takeOut(Place& status, Key const& key) {
@@ -72,7 +80,7 @@ void ClientSm::takeOut(Place& status, Key const& key) {
   if (!nexthop) return;
   TRACE(9, "deleting app {} to vrf {} nexthop {} on {}", app(), status.name(), key.ipGenAddr, key.intfId);
   nexthop->clientDel(app());
-  if (!nexthop->client().empty()) return;
+  if (!nexthop->client().empty()) return nexthop->triggerResolutionIs(triggers(key));
   TRACE(9, "deleting vrf {} from nexthop {} on {}", status.name(), key.ipGenAddr, key.intfId);
   status.nextHopDel(key);
 }

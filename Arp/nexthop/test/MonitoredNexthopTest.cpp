@@ -120,6 +120,17 @@ TEST_F(MonitoredNexthops, AMissingDeviceCostsOneStep) {
   EXPECT_EQ(steps(), Times{4});
 }
 
+TEST_F(MonitoredNexthops, EachClientCountsItsOwnTriggers) {
+  for (auto const* const app : {"bfd", "urib"}) askFor(host, app);
+  blue.neighborIs(host, true);
+  for (auto const* const app : {"bfd", "urib"}) {
+    auto const before = blue.refresh->arpRefreshesSent();
+    blue.client(app)->requestIs({host, 1});
+    blue.pass(100);
+    EXPECT_EQ(blue.refresh->arpRefreshesSent() - before, 5u) << app;
+  }
+}
+
 TEST_F(MonitoredNexthops, ARaisedTriggerSendsFiveRefreshes) {
   std::vector<double> sent;
   auto const watch = blue.refresh->arpRefreshesSentChanged().watch(

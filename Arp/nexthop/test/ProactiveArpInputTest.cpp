@@ -8,7 +8,6 @@
 namespace MonitoredNexthopAgent {
 namespace {
 using Arp::ProactiveArp::OpIntfIdEntry;
-using Kovnet::U64;
 
 // What must follow from the switch.
 struct Input : Bed {
@@ -129,11 +128,11 @@ TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
         }
         default: {
           Entry const key{addrs[any(3)], intf};
-          auto const table = bed.client(any(2) ? "bfd" : "urib");
-          U64 const trigger = any(3);
-          there ? void(table->requestIs({key, trigger})) : void(table->requestDel(key));
+          auto const bfd = bed.client("bfd"), urib = bed.client("urib"), table = any(2) ? bfd : urib;
+          there ? void(table->requestIs({key, any(3)})) : void(table->requestDel(key));
           if (auto const status = bed.sm && there ? bed.statusOf(bed.vrfOf(key)) : nullptr) {
-            EXPECT_EQ(status->nextHop(key)->triggerResolution(), trigger);
+            EXPECT_EQ(status->nextHop(key)->triggerResolution(),
+                      bfd->request(key).triggerResolution + urib->request(key).triggerResolution);
           }
         }
       }

@@ -198,6 +198,20 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   EXPECT_TRUE(show({}));
 }
 
+TEST_P(HostRoute, OfIpv6IsCopiedWhereItsOwnTableSaysSo) {
+  for (VrfName const vrf : {"blue", "red"}) sw.vrfIs(vrf);
+  sw.port("red", "Ethernet2", "2001:db8::1/64");
+  auto const leaks6 = sw.mounted<Routing::ConnectedRouteLeakStatus>("routing6/connectedRouteLeakStatus");
+  sw.start();
+  sw.learn("red", "2001:db8::2", "Ethernet2", mac2);
+  Routing::DestVrfPrefix const leaked{routes.idOf("blue"), Ip6Prefix("2001:db8::/64")};
+  leaks6->routeLeakedToVrfIs({leaked, routes.idOf("red")});
+  String const own = "red 2001:db8::2 Ethernet2 from red host";
+  EXPECT_TRUE(routes.show({"blue 2001:db8::2 Ethernet2 from red no host", own}));
+  leaks6->routeLeakedToVrfDel(leaked);
+  EXPECT_TRUE(routes.show({own}));
+}
+
 TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
   sw.port("default", "Ethernet1", "10.0.1.1/24");

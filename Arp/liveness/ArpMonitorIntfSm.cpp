@@ -2,7 +2,6 @@
 
 #include <linux/neighbour.h>
 
-#include <cmath>
 #include <cstdlib>
 
 #include "Arp/liveness/ArpMonitorSm.h"
@@ -313,7 +312,7 @@ void ArpMonitorIntfSm::refreshArpEntries(AddressFamily af) {
     some |= (af == AddressFamily() || af == each) && countsOf(each).forced < countsOf(each).entries;
   if (!some) return;  // whoever asks again and again costs nothing
   bool const first = forceRefreshCount() == 0;
-  auto const startTime = std::floor(Kuv::System::currentTime());
+  auto const startTime = Kuv::System::currentTime();
   arpGenEntry_.each(af, [&](ArpGenEntryStatus& entry) { forceRefresh(entry, startTime); });
   if (first) tickWithin(forceRefreshStartDelay);
 }

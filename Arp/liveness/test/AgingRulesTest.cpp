@@ -107,6 +107,17 @@ TEST(AgingRules, ARefreshAsksThreeTimesWhoeverWasBeingAsked) {
   EXPECT_TRUE(bed.kernel.contains({bed.intf(1), v4}));
 }
 
+// As after a hitless reload, which puts neighbours into the kernel that nobody has heard of.
+TEST(AgingRules, ARefreshTrustsNobodyForWhatWasBeforeIt) {
+  Bed bed;
+  bed.pass(0.25);
+  bed.add(bed.intf(1), v4, false);
+  bed.pass(0.5);
+  bed.monitor->doRefreshArpForVrf({});
+  bed.pass(10);
+  EXPECT_FALSE(bed.kernel.contains({bed.intf(1), v4}));
+}
+
 TEST(AgingRules, OneThatCannotBeProbedHoldsNobodyUp) {
   Bed bed;
   for (U32 i = 0; i < 100; ++i) bed.add(bed.intf(1), IpGenAddr(Kuv::format("10.0.0.{}", i)), i % 2);

@@ -1,5 +1,7 @@
 // Limits for an interface's learned neighbours, on tables and entities of the test's own.
 #include <gtest/gtest.h>
+#include <linux/netlink.h>
+#include <sys/socket.h>
 
 #include <random>
 
@@ -303,6 +305,14 @@ TEST_F(Capacity, EveryCountEqualsTheTable) {
   }
   sm = nullptr;
   EXPECT_TRUE(status->arpIntfStatus().empty() && status->nbrIntfStatus().empty() && all->vrfState().empty());
+}
+
+// As when its link goes down, or is deleted.
+TEST(NetlinkHelper, ANeighborThatHasLeftByItselfIsNoError) {
+  Pelmo::Descriptor const socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE));
+  Pelmo::TraceCapture const traces;
+  for (U32 const ifIndex : {1, 999'999}) Pelmo::make<NetlinkHelper>()->neighborDelete(socket.get(), ifIndex, ip(2));
+  EXPECT_TRUE(traces.records.empty()) << traces.records[0].text;
 }
 
 }  // namespace

@@ -134,9 +134,13 @@ void AttachedRouteManagerBase::eachNeighbor(VrfId vrfId, IpGenPrefix const& pref
 
 // ---- what interfaces say
 
+// A neighbour may still stand below a route that has gone. Until it is settled its host route stays in use.
 bool AttachedRouteManagerBase::isHostRoute(Key const& key, IpGenPrefix const& prefix) const {
   if (prefix.isHost() || !getAttachedRoutesFlag(key.intfId)) return false;
-  return !hasRoutes(key.vrfId) || longestMatch(key.vrfId, key.addr) == prefix;
+  auto const longest = hasRoutes(key.vrfId) ? longestMatch(key.vrfId, key.addr) : prefix;
+  if (longest == prefix) return true;
+  bool const hasGone = longest.isNullPrefix() || longest.len() < prefix.len();
+  return hasGone && neighborHas(key.vrfId, prefix, key.addr, key.intfId);
 }
 
 void AttachedRouteManagerBase::refreshLater(IntfId intfId) {

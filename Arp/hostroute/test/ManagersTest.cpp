@@ -225,5 +225,24 @@ TYPED_TEST(ManagersAndHostRoutes, AgreeAtRest) {
   }
 }
 
+// Host routes are looked at while it is gone, and before the neighbours are.
+TYPED_TEST(ManagersAndHostRoutes, StayInUseWhileTheirRouteIsReplaced) {
+  World<TypeParam> world(0);
+  auto& vrf = *world.vrfs[0].vrf;
+  vrf.routeIs(Prefix("10.1.0.0/16"), {e1});
+  vrf.learn(IpAddr("10.1.1.3"), e1, EthAddr("02:00:00:00:00:02"));
+  world.rest();
+  std::vector<bool> used;
+  auto const& rows = *world.all->hostRoutes;
+  auto const watch = rows.attachedRouteChanged().watch(
+      [&](Routing::AttachedRouteKey const& key) { used.push_back(rows.attachedRoute(key).isHostRoute); });
+  world.hostRoutes->reconcileTask()->scheduleTask();
+  vrf.routeDel(Prefix("10.1.0.0/16"));
+  Kuv::activityManager().turn(0);
+  vrf.routeIs(Prefix("10.1.0.0/16"), {e1});
+  world.rest();
+  EXPECT_EQ(std::ranges::count(used, false), 0);
+}
+
 }  // namespace
 }  // namespace Arp

@@ -56,7 +56,7 @@ void ArpManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
   int some = 1000;
   for (auto const& [addr, there] : place().from(first)) {
-    if (!prefix.contains(addr)) return;
+    if (!prefix.isNullPrefix() && !prefix.contains(addr)) return;
     if (some-- == 0) return void(unsettledBelowIs({prefix, addr}));
     if (there.prefix.len() <= prefix.len()) settleLater(addr);
   }

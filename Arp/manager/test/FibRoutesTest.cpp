@@ -627,5 +627,29 @@ TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {
   EXPECT_TRUE(standsOn("Ethernet2"));
 }
 
+// Before the routes are ready one that is missing may still come.
+TEST(FibRoute, EverybodyIsLookedAtAgainWhenTheRoutesAreReady) {
+  auto const bed = Pelmo::make<FibBed>();
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  FecId const straight(1), tunnel(2);
+  IpGenAddr const nexthop("10.9.0.5");
+  bed->fecs->fecDirectIs({straight, {{{}, e1}}});
+  bed->fecs->fecDirectIs({tunnel, {{{}, IntfId("DynamicTunnel1")}}});
+  bed->fibRoutes->routeIs({Prefix("10.9.0.0/24"), straight, RouteType::forward, 1});
+  bed->fibRoutes->routeIs({Prefix("10.8.0.7/32"), tunnel, RouteType::forward, 1});
+  bed->fibRoutes->nextHopIs({nexthop, {}});
+  bed->fibReady->readyIs(false);
+  bed->begin();
+  bed->configure("10.8.0.7", e1, "02:00:00:00:00:07");
+  ASSERT_TRUE(comes([&] { return bed->monitored->nextHopHas({nexthop, e1}); }));
+  bed->fibRoutes->routeDel(Prefix("10.9.0.0/24"));
+  pass(1);
+  EXPECT_TRUE(bed->monitored->nextHopHas({nexthop, e1}));
+  bed->fibReady->readyIs(true);
+  EXPECT_TRUE(comes([&] { return !bed->monitored->nextHopHas({nexthop, e1}); }));
+  bed->fecs->fecDirectIs({tunnel, {{{}, e1}}});
+  EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
+}
+
 }  // namespace
 }  // namespace Arp

@@ -37,8 +37,8 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
     followInputStatus(intfId);
     for (auto const& [addr, entry] : intfStatus->entry()) {
       permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
-      if (entry.type == ArpType::dynamic() && !(config && config->afEntryHas({addr, intfId})))
-        deleteInputStatusEntry(addr, intfId);  // nobody names it any more
+      if (entry.type == ArpType::dynamic() && !(config && config->fromIpIntfId(addr, intfId).type == entry.type))
+        deleteInputStatusEntry(addr, intfId);  // nobody names it as learned any more
     }
   }
   watch(active.fibReadyVrf, &FibReadyVrf::readyChanged, &ArpActiveManager::handleFibReadyVrf);

@@ -450,6 +450,21 @@ TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
   for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.0.2");
 }
 
+TEST_F(StatusManagers, AWriterThatWithdrewBeforeTheRestartIsNobodysSource) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 150"}));
+  bed->none();
+  bed->routeDel("10.1.0.0/24");
+  bed->configure("10.1.0.2", e1, mac7);  // by another one, as permanent
+  bed->active();
+  pass(1);
+  bed->unconfigure("10.1.0.2", e1);
+  bed->routeIs("10.1.0.0/24", {e1});
+  EXPECT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
+}
+
 TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->routeIs("10.1.0.0/24", {e1});

@@ -98,6 +98,7 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
     case Verdict::waits: break;
   }
   pendingCodef()->addPendingNeighbor(addr, intfId);
+  if (at.state == State::none && quarmEntries().has({common.vrfId, addr, intfId})) withdraw(addr, intfId);
   auto const published = publishedIntfs(addr);
   if (at.state == State::none && !published.empty()) {  // there, too, it has no route any more
     settleAddress(addr);
@@ -114,7 +115,11 @@ ArpManagerBase::Verdict ArpManagerBase::verdict(IpGenAddr const& addr, IntfId in
     return Verdict::stands;
   bool const published = quarmEntries().has({common.vrfId, addr, intfId});
   switch (at.state) {
-    case State::none: TRACE(1, "neighbor {} has no route", addr); return published ? Verdict::refused : Verdict::waits;
+    case State::none: {
+      TRACE(1, "neighbor {} has no route", addr);
+      bool const hadOne = place(addr).prefix != IpGenPrefix();  // else it was published before the VRF had its routes
+      return published && hadOne ? Verdict::refused : Verdict::waits;
+    }
     case State::refused: return Verdict::refused;
     case State::waiting:
       TRACE(1, "neighbor {} prefix {} is missing fec from the ForwardingStatus", addr, at.place.prefix);

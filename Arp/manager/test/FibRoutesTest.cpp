@@ -651,5 +651,22 @@ TEST(FibRoute, EverybodyIsLookedAtAgainWhenTheRoutesAreReady) {
   EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
 }
 
+TEST(FibRoute, WhoWasThereBeforeTheRoutesWaitsForOne) {
+  auto const bed = Pelmo::make<FibBed>();
+  bed->cable("Ethernet1", "10.1.0.1/24");
+  bed->fecs->fecDirectIs({1, {{{}, e1}}});
+  bed->fibReady->readyIs(false);
+  bed->begin();
+  for (auto const* const addr : {"10.8.0.2", "10.9.0.2"})
+    bed->blue.ip(String("neigh replace ") + addr + " dev Ethernet1 nud reachable lladdr 02:00:00:00:00:02");
+  ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
+  bed->fibReady->readyIs(true);
+  pass(10);
+  bed->fibRoutes->routeIs({Prefix("10.9.0.0/16"), 1, RouteType::forward, 1});
+  pass(60);
+  EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.9.0.2 Ethernet1 02:00:00:00:00:02 learned 1"}; }))
+      << testing::PrintToString(bed->published());
+}
+
 }  // namespace
 }  // namespace Arp

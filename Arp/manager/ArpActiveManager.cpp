@@ -145,13 +145,14 @@ void ArpActiveManager::processEntriesOnIntf(U32 ifIndex) {
   processAllInputStatusEntries(ifIndexToIntfId(ifIndex));
 }
 
-// What was installed there goes, should the device live on under another name.
+// What was installed there goes, should the device live on under another name; also what the kernel has not told yet.
 void ArpActiveManager::handleDeviceDel(IntfId intfId, U32 ifIndex) {
   kernelAddRetrySm()->delIntfEntries(intfId);
   auto const status = active.inputStatusVrf->afIntfConst(managerAf(), intfId);
   if (!status) return;
   for (auto const& [addr, entry] : status->entry()) {
-    if (entry.type != ArpType::dynamic() && kniStaticEntryHas(addr, ifIndex)) ipNeighDelBase(ifIndex, addr, entry.type);
+    if (entry.type == ArpType::dynamic()) continue;
+    if (ipNeighDelBase(ifIndex, addr, entry.type) == -ENODEV) return;  // it has gone, and they with it
   }
 }
 

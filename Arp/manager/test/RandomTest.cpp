@@ -210,7 +210,7 @@ TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
     checkEvents();
   }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(1u, 7u));
+INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Values(1u, 2u, 3u, 4u, 5u, 6u, 11u));
 
 }  // namespace
 }  // namespace Arp

@@ -243,6 +243,24 @@ TEST_F(StatusManagers, ARenamedDeviceTakesItsLearnedNeighboursAlong) {
   ASSERT_TRUE(publishes({"fe80::2 Ethernet3 " + mac6 + " learned 1"}));
 }
 
+// Nobody has told the manager yet, so it gives the neighbour to the kernel under the old index.
+TEST_F(StatusManagers, ANeighbourThatIsConfiguredWhilePortsExchangeTheirNamesStandsOnItsOwn) {
+  bed->cable("Ethernet2", "10.1.0.3/24");
+  bed->routeIs("10.1.0.0/24", {e1, e2});
+  bed->routeIs("2001:db8::/64", {e1, e2});
+  bed->active();
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
+  blue.ip("link set Ethernet1 name other");
+  blue.ip("link set Ethernet2 name Ethernet1");
+  blue.ip("link set other name Ethernet2");
+  bed->configure("10.1.0.7", e1, mac7);
+  bed->configure("2001:db8::7", e1, mac7);
+  Lines const all{"10.1.0.7 Ethernet1 " + mac7 + " static 50", "2001:db8::7 Ethernet1 " + mac7 + " static 50"};
+  ASSERT_TRUE(publishes(all));
+  pass(10);
+  EXPECT_TRUE(publishes(all));
+}
+
 // Link-local and management neighbours need no route that would take them back.
 TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
   bed->cable("Management1", "10.7.0.1/24");

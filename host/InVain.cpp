@@ -18,6 +18,8 @@ using namespace Model;
 using Kuv::format;
 using Lines = std::vector<String>;
 using Configured = Arp::Lib::NeighborResolution::Config::SourceRoot;
+using Interfaces = std::set<IntfId>;
+using InterfacesByVrf = std::map<VrfName, Interfaces>;  // the devices that there are
 
 Ptr<Configured const> configuredNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase) {
   return Mirror::entityAt<Configured>(stateDatabase, "arp/neighborResolution/config/cli");
@@ -39,8 +41,8 @@ void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
   }
 }
 
-std::set<IntfId> interfacesIn(NamespaceName const& ns) {
-  std::set<IntfId> interfaces;
+Interfaces interfacesIn(NamespaceName const& ns) {
+  Interfaces interfaces;
   Kovnet::InNetNs const inside(ns.c_str());
   auto* const devices = inside ? if_nameindex() : nullptr;
   for (auto const* device = devices; device && device->if_index; ++device) {
@@ -51,7 +53,7 @@ std::set<IntfId> interfacesIn(NamespaceName const& ns) {
 }
 
 // They may still come, but none whose name was typed wrong. whoHas: "the VRFs have".
-void missing(String const& whoHas, std::set<IntfId> const& wanted, std::set<IntfId> const& present, Lines& lines) {
+void missing(String const& whoHas, Interfaces const& wanted, Interfaces const& present, Lines& lines) {
   String names;
   for (auto const intfId : wanted) {
     if (!present.contains(intfId)) names += format(" {}", intfId);
@@ -59,9 +61,9 @@ void missing(String const& whoHas, std::set<IntfId> const& wanted, std::set<Intf
   if (!names.empty()) lines.push_back(format("{} no such devices yet:{}", whoHas, names));
 }
 
-void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
-  std::set<IntfId> present, wanted;
-  for (auto const& [name, vrf] : vrfs.vrf()) present.merge(interfacesIn(vrf->networkNamespace()));
+void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, InterfacesByVrf const& byVrf, Lines& lines) {
+  Interfaces present, wanted;
+  for (auto const& [name, some] : byVrf) present.insert(some.begin(), some.end());
   if (present.empty())
     lines.push_back("there is nobody to serve yet: no device has an interface's name, such as Ethernet1");
   for (auto const& [name, intf] : Mirror::entityAt<Arp::Config>(stateDatabase, "arp/config")->arpIntfConfig()) {
@@ -90,15 +92,15 @@ void neighbors(Configured const& configured, Lines& lines) {
   }
 }
 
-void writer(String const& name, Arp::InputConfig const& config, Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
+void writer(String const& name, Arp::InputConfig const& config, InterfacesByVrf const& byVrf, Lines& lines) {
   if (config.source() == Arp::ArpSource())
     lines.push_back(format("{}: without a source its neighbours count for nothing", name));
   for (auto const& [vrfName, vrf] : config.vrf()) {
     auto const where = format("{} in VRF {}", name, vrfName);
     auto const known = VrfName::fromText(vrfName);
-    auto const served = known ? vrfs.vrf(*known) : nullptr;
-    if (!served) lines.push_back(format("{}: there is no such VRF", where));
-    std::set<IntfId> wanted;
+    auto const present = known ? byVrf.find(*known) : byVrf.end();
+    if (present == byVrf.end()) lines.push_back(format("{}: there is no such VRF", where));
+    Interfaces wanted;
     for (auto const* entries : {&vrf->ipv4_, &vrf->ipv6_}) {
       for (auto const& [key, entry] : entries->walk()) {
         if (entry.key() != key)
@@ -107,8 +109,7 @@ void writer(String const& name, Arp::InputConfig const& config, Ip::AllVrfStatus
         if (key.intfId != IntfId()) wanted.insert(key.intfId);
       }
     }
-    if (served)
-      missing(format("{}: VRF {} has", name, vrfName), wanted, interfacesIn(served->networkNamespace()), lines);
+    if (present != byVrf.end()) missing(format("{}: VRF {} has", name, vrfName), wanted, present->second, lines);
   }
 }
 
@@ -151,10 +152,12 @@ Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
   Lines lines;
   auto const all = Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0));
   vrfs(*all, lines);
-  interfaces(stateDatabase, *all, lines);
+  InterfacesByVrf byVrf;
+  for (auto const& [name, vrf] : all->vrf()) byVrf[name] = interfacesIn(vrf->networkNamespace());
+  interfaces(stateDatabase, byVrf, lines);
   neighbors(*configuredNeighbors(stateDatabase), lines);
   for (auto const& [name, config] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
-    if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config)) writer(name, *known, *all, lines);
+    if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config)) writer(name, *known, byVrf, lines);
   }
   proxies(stateDatabase, lines);
   savedNeighbors(stateDatabase, lines);

@@ -6,6 +6,8 @@
 #include <libmnl/libmnl.h>
 #include <linux/rtnetlink.h>
 
+#include <algorithm>
+
 #include "Arp/liveness/MonitorMacSm.h"
 #include "Arp/liveness/MonitorTrace.h"
 #include "Arp/liveness/test/Bed.h"

@@ -1,5 +1,7 @@
 #include "Arp/hostroute/AttachedRouteManager.h"
 
+#include <algorithm>
+
 namespace Arp {
 using Quarm::Found;
 

@@ -1,5 +1,7 @@
 #include "Arp/input/KuvDirToSourceRootSm.h"
 
+#include <algorithm>
+
 #include "Arp/input/Members.h"
 
 namespace Arp::Input {

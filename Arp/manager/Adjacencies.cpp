@@ -11,6 +11,8 @@
 // Concerned by a route is who stands below it, and who stands below the route above it and is covered by it. Without a
 // route above it is whoever is configured or a next hop and is covered: they stand nowhere. By a FEC it is who stands
 // below its prefixes. Learned neighbours that wait are concerned as well.
+#include <algorithm>
+
 #include "Arp/manager/ArpManager.h"
 #include "Arp/view/RouteLookup.h"
 

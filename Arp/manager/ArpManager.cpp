@@ -1,5 +1,7 @@
 #include "Arp/manager/ArpManager.h"
 
+#include <algorithm>
+
 #include "Arp/view/RouteLookup.h"
 
 namespace Arp {

@@ -6,6 +6,8 @@
 #include <net/if.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+
 #include "Arp/test/HostRoutes.h"
 
 namespace Arp {

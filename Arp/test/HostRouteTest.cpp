@@ -1,5 +1,7 @@
 // Every resolved neighbour has its host route, in its own VRF and in each VRF that shows its prefix too, whichever
 // routes the neighbour managers go by.
+#include <algorithm>
+
 #include "Arp/test/HostRoutes.h"
 
 namespace Arp {

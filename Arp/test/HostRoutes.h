@@ -1,6 +1,8 @@
 // The host routes of a switch, and a watch that none of them goes while its neighbour is there.
 #pragma once
 
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {

@@ -1,5 +1,7 @@
 // A hundred VRFs come and go, each with neighbours, next hops, routes and FECs of its own, while the managers go by the
 // FIB's routes. The agent's state is as large as before, and names none of them.
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {

@@ -2,6 +2,8 @@
 #include <dirent.h>
 #include <sys/resource.h>
 
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {

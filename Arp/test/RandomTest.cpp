@@ -1,6 +1,7 @@
 // Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, those age who
 // are learned there, and the host routes are what table, connected routes, leaks and settings say. Half of the runs cut
 // all long work into slices of one item, and in half the neighbour managers go by the FIB's own routes.
+#include <algorithm>
 #include <random>
 
 #include "Arp/test/HostRoutes.h"

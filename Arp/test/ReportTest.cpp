@@ -1,4 +1,6 @@
 // What the operator sees of the neighbour table.
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {

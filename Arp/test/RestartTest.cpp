@@ -1,4 +1,5 @@
 // The agent ends and another one goes on; what it reads is mounted late, again, or exchanged.
+#include <algorithm>
 #include <filesystem>
 
 #include "Arp/test/Switch.h"

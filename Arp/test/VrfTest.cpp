@@ -1,4 +1,6 @@
 // VRFs that come, change and go while the agent runs.
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 #include "Kovkit/test/Slices.h"
 

@@ -1,5 +1,7 @@
 // On its way from the kernel a neighbour is copied into the mirror's table, the agent's, and a record. Whatever is
 // known of it arrives.
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {

@@ -7,6 +7,8 @@
 // Both families are one template over their prefix type, and RoutesOf<Prefix> names what differs between them.
 #pragma once
 
+#include <algorithm>
+
 #include "Model/Fib.h"
 #include "Model/Routing.h"
 

@@ -1,5 +1,7 @@
 #include "Arp/vrf/VrfManagers.h"
 
+#include <algorithm>
+
 namespace Arp {
 
 VrfManagers::VrfManagers(Inputs inputs)

@@ -3,6 +3,8 @@
 #include <linux/if_addr.h>
 #include <net/if.h>
 
+#include <algorithm>
+
 #include "Model/Virtual.h"
 
 namespace Mirror {

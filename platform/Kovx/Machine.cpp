@@ -1,5 +1,7 @@
 #include "Kovx/Machine.h"
 
+#include <algorithm>
+
 #include "Kovx/Inputs.h"
 #include "Kovx/Output.h"
 

@@ -1,5 +1,7 @@
 #include "Kovx/Output.h"
 
+#include <algorithm>
+
 namespace Kovx {
 
 namespace {

@@ -1,4 +1,6 @@
 // The switch's own addresses, as the hosts beside it hear of them.
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 #include "Kovkit/test/Slices.h"
 

@@ -1,4 +1,5 @@
 // The whole agent saves its neighbours to files, and puts them back: for clients, after a reboot, on a standby.
+#include <algorithm>
 #include <filesystem>
 
 #include "Arp/test/Switch.h"

@@ -5,6 +5,7 @@
 // settings say, and nobody else has one. No neighbour has missed its own in between.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "Arp/hostroute/test/ManagedVrf.h"

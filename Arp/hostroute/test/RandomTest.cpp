@@ -6,6 +6,7 @@
 // and when a VRF goes its tries and sets may go before its neighbours or after them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <random>

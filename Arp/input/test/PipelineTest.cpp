@@ -2,6 +2,8 @@
 // helper and seen by a watcher of its VRF's view at the other.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Arp/input/test/Core.h"
 
 namespace {

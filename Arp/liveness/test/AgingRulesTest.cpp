@@ -4,6 +4,7 @@
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
 
+#include <algorithm>
 #include <random>
 
 #include "Arp/liveness/CliConfigSm.h"

@@ -13,6 +13,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Arp/manager/ArpStatusManager.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
 #include "Arp/view/IpIntfViewSms.h"

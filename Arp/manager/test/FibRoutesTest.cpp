@@ -6,6 +6,7 @@
 // is missing that the rule allowed all the time, and nobody has left the table even for a moment whom it did not
 // refuse. Half of the runs cut all long work into slices of one item. In some another process writes the FIB: a row
 // stands there before the manager is told.
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <random>

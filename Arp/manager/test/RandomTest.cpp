@@ -1,6 +1,7 @@
 // Random changes of routes, links, their names, configuration and kernel, and a manager that is restarted between them.
 // Whenever they have come to rest, neighbour table and kernel are what a plain function says. Half of the runs cut all
 // long work into slices of one item, so that everything happens between two slices.
+#include <algorithm>
 #include <random>
 
 #include "Arp/manager/test/Bed.h"

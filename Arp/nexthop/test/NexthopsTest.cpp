@@ -1,6 +1,8 @@
 // What other agents want resolved, from their tables to the wire and back.
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "Arp/test/Switch.h"
 
 namespace Arp {

@@ -1,4 +1,5 @@
 // The operator is told when a host has one of the switch's IPv4 addresses.
+#include <algorithm>
 #include <random>
 
 #include "Arp/proxy/test/DuplicateBed.h"

@@ -1,6 +1,8 @@
 // What probes for IPv6 addresses leave behind, for how long, and who is told that an address is taken.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Arp/proxy/test/Bed.h"
 #include "Kovkit/test/Slices.h"
 

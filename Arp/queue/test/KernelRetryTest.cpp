@@ -1,6 +1,8 @@
 // A configured neighbour is offered to the kernel until its manager takes it away.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "AgentBase/Toggle.h"
 #include "Arp/manager/test/RecordingManager.h"
 #include "Arp/queue/KernelRetrySm.h"

@@ -2,6 +2,8 @@
 // again.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Arp/manager/test/RecordingManager.h"
 #include "Arp/queue/PendingCodef.h"
 #include "Arp/queue/ProcessInputStatusSm.h"

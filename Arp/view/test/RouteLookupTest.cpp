@@ -2,6 +2,7 @@
 // written here as IPv4 stands for the IPv6 prefix that begins with the same bits.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+
 #include "Arp/Neigh.h"
 #include "Arp/Packets.h"
 #include "Arp/Responder.h"

@@ -3,6 +3,8 @@
 // pipeline.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Kovx/Paths.h"
 
 namespace {

@@ -1,6 +1,7 @@
 // Damaged files, and memory that is used up.
 #include <sys/mount.h>
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <set>

@@ -12,8 +12,13 @@
 namespace {
 std::size_t allocations = 0;  // that nobody has freed
 }
+void* operator new(std::size_t size, std::nothrow_t const&) noexcept {
+  void* const place = std::malloc(size);
+  if (place) ++allocations;
+  return place;
+}
 void* operator new(std::size_t size) {
-  if (void* const place = std::malloc(size)) return ++allocations, place;
+  if (void* const place = operator new(size, std::nothrow)) return place;
   throw std::bad_alloc();
 }
 void operator delete(void* place) noexcept {

@@ -159,7 +159,7 @@ void round(String const& directory, Reports& reports) {
          }),
          replacing);
 
-  table->arpEntry_.release();
+  table->arpEntry_.resign();
   auto const next = Pelmo::make<Status>();
   record("opening it as its next writer, against a walk", timeOf([&] { next->arpEntry_.create(file, rows); }),
          walkHere);

@@ -34,7 +34,7 @@ void AgingEntries::del(IpGenAddr const& addr) {
 }
 
 Kuv::Tree AgingEntries::tree() const {
-  Kuv::Tree tree{Kuv::Tree::Kind::parts};
+  Kuv::Tree tree(Kuv::Tree::Kind::parts);
   for (auto const& entry : row_)
     if (!isFree(entry)) tree.parts.emplace_back(entry.ipGenAddr.stringValue(), Kuv::toTree(entry));
   return tree;

@@ -67,7 +67,7 @@ class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
    public:
     struct Inputs {
       Ptr<Ip::IpIntfStatus const> status;
-      Ipv4DuplicateAddressDetectionSm* detector = nullptr;
+      Ipv4DuplicateAddressDetectionSm* detector;
       bool operator==(Inputs const&) const = default;
     } in;
     explicit IpIntfStatusSm(Inputs inputs) { inputsIs(std::move(inputs)); }

@@ -1,5 +1,6 @@
 #include "Kuv/Entity.h"
 
+#include <algorithm>
 #include <boost/intrusive/rbtree_algorithms.hpp>
 
 #include "Brisktrace/Trace.h"
@@ -216,11 +217,11 @@ template <class F> void Entity::eachMemberBackwards(F use) {
 }
 
 Tree Entity::tree() const {
-  Tree all{.kind = Tree::Kind::parts};
+  Tree all(Tree::Kind::parts);
   for (auto* member = lastMember_; member; member = member->before_)
     all.parts.emplace_back(member->name_, member->tree());
-  return {.kind = Tree::Kind::parts,
-          .parts = {std::make_move_iterator(all.parts.rbegin()), std::make_move_iterator(all.parts.rend())}};
+  std::reverse(all.parts.begin(), all.parts.end());
+  return all;
 }
 
 void Entity::treeIs(Tree const& change) {
@@ -350,7 +351,7 @@ void Collection::delAll() {
 
 Tree Collection::tree() const {
   auto const& type = entries_->type;
-  Tree all{.kind = type.value ? Tree::Kind::parts : Tree::Kind::list};
+  Tree all(type.value ? Tree::Kind::parts : Tree::Kind::list);
   for (auto* entry = entries_->first(); entry; entry = entries_->next(entry)) {
     if (!type.value) {
       all.list.push_back(Impl::treeOf(type.key(entry), *type.keyType));

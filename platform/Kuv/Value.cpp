@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstring>
 #include <nlohmann/json.hpp>
@@ -159,13 +160,15 @@ Errno::Errno(int error, String const& call)
 namespace Impl {
 
 EnumNames::EnumNames(std::string_view function) {
-  // "... [with E = Ip::VrfState; E ...values = {Ip::initializing, Ip::active, (Ip::VrfState)3, ...}; ..."
-  auto const begin = function.find("values = {") + 10;
-  for (auto rest = function.substr(begin, function.find('}', begin) - begin); !rest.empty();) {
+  // GCC:   "... [with E = Ip::VrfState; E ...values = {Ip::initializing, Ip::active, (Ip::VrfState)3, ...}; ..."
+  // Clang: "... [E = Ip::VrfState, values = <Ip::initializing, Ip::active, (Ip::VrfState)3, ...>]"
+  auto const begin = function.find("values = ") + 10;
+  auto const values = function.find(function[begin - 1] == '{' ? "}" : ">]", begin) - begin;
+  for (auto rest = function.substr(begin, values); !rest.empty();) {
     auto const end = std::min(rest.find(", "), rest.size());
     auto name = rest.substr(0, end);
     rest.remove_prefix(std::min(rest.size(), end + 2));
-    bool const known = name[0] != '(';
+    bool const known = !std::isdigit(name[name.rfind(')') + 1]);
     if (auto const scope = name.rfind("::"); known && scope != std::string_view::npos) name.remove_prefix(scope + 2);
     if (name.ends_with('_')) name.remove_suffix(1);  // static_
     names.emplace_back(known ? name : std::string_view());
@@ -275,7 +278,7 @@ String textOf(void const* value, ValueType const& type) {
 }
 
 void fromText(std::string_view text, void* value, ValueType const& type) {
-  Tree tree{.kind = Tree::Kind::text, .text = String(text)};
+  Tree tree(Tree::Kind::text, String(text));
   if (type.composed) tree = Tree::fromText(text);
   type.read(tree, value);
 }

@@ -24,11 +24,12 @@ class Entity;
 
 // A JSON document.
 struct Tree {
-  enum class Kind : std::uint8_t { nothing, text, number, parts, list } kind = Kind::nothing;
-  String text = {};  // of a text, a number or a flag
-  std::vector<std::pair<String, Tree>> parts = {};
-  std::vector<Tree> list = {};
+  enum class Kind : std::uint8_t { nothing, text, number, parts, list } kind;
+  String text;  // of a text, a number or a flag
+  std::vector<std::pair<String, Tree>> parts;
+  std::vector<Tree> list;
 
+  Tree(Kind kind = Kind::nothing, String text = {}) : kind(kind), text(std::move(text)) {}
   String json() const;
   static Tree fromText(std::string_view json);  // throws std::invalid_argument
 };

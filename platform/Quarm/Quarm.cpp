@@ -261,7 +261,7 @@ void QuarmMapBase::announce() const {
 
 Kuv::Tree QuarmMapBase::tree() const {
   auto const& type = state_->type;
-  Kuv::Tree all{.kind = Kuv::Tree::Kind::parts};
+  Kuv::Tree all(Kuv::Tree::Kind::parts);
   Scratch const at(type);
   for (bool more = seek(nullptr, false, at.row); more; more = seek(at.key, true, at.row)) {
     all.parts.emplace_back(Kuv::Impl::textOf(at.key, type.keyText), Kuv::Impl::treeOf(at.row, type.text));
@@ -315,7 +315,7 @@ void QuarmMapBase::attach(String const& path) {
   if (s.watched) follow();
 }
 
-void QuarmMapBase::release() {
+void QuarmMapBase::resign() {
   auto& s = *state_;
   if (s.path.empty()) return;
   ring();

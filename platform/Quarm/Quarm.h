@@ -69,7 +69,7 @@ class QuarmMapBase : public Kuv::Member {
   // For the one who mounts it. create throws Kuv::Errno and changes nothing then.
   void create(String const& file, std::uint32_t capacity);  // writes it from now on
   void attach(String const& file);                          // reads it, now or once it is there
-  void release();                                           // writes no more and tells nothing, but reads on
+  void resign();                                            // writes no more and tells nothing, but reads on
   Kuv::Signal<> const& written() const;                     // the first write since the last ring()
   void ring();                                              // wakes the other processes
   Kuv::Signal<> const& incomplete() const;                  // a write found no memory, or damage has cost rows: told

@@ -53,7 +53,7 @@ EntityManager::EntityManager(String directory)
 
 void EntityManager::handleDestruction() {
   changes()->descriptorIs(-1);
-  for (auto const& [name, file] : std::exchange(files_, {})) file.rows->release();
+  for (auto const& [name, file] : std::exchange(files_, {})) file.rows->resign();
 }
 
 void EntityManager::clear() {
@@ -136,7 +136,7 @@ void EntityManager::doUnmount(String const& path) {
   mounts_.erase(mount);
   auto const table = table_.del(path);
   for (auto* const rows : table->collections_) {
-    rows->release();
+    rows->resign();
     files_.erase(nameOf(path) + "." + rows->name());
   }
 }

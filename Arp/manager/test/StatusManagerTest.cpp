@@ -583,7 +583,7 @@ TEST_F(StatusManagers, WhatTheTableHasLostIsWrittenAgain) {
 
 TEST_F(StatusManagers, WhatCannotBePublishedIsToldToNobody) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->arpQuarm->arpEntry_.release();  // refuses every write
+  bed->arpQuarm->arpEntry_.resign();  // refuses every write
   bed->active();
   bed->config.v4->afEntryIs({IpGenAddr(), e1, EthAddr(mac8), 50, 0});  // no address at all
   learn("10.1.0.2", "Ethernet1", mac6);

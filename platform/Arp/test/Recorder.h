@@ -22,7 +22,7 @@ namespace Arp {
 using namespace Kovnet;
 
 struct Frame {
-  enum Kind { other, request, reply, solicitation, advertisement } kind = other;
+  enum Kind : std::uint8_t { other, request, reply, solicitation, advertisement } kind = other;
   bool sent = false;  // by the port; else received
   EthAddr source, destination;
   IpGenAddr from, to;  // who speaks, and to whom

@@ -20,8 +20,7 @@ struct V4 {
   using Base = ArpResponderBaseSm;
   using Parser = ArpRxPacketParser;
   using Macs = IntfIpToMacV4;
-  static constexpr char const *own = "10.0.0.1", *host = "10.0.0.9", *wanted = "10.0.0.5", *none = "0.0.0.0",
-                              *group = "224.0.0.1";
+  static constexpr char const *own = "10.0.0.1", *host = "10.0.0.9", *wanted = "10.0.0.5", *none = "0.0.0.0";
   static void macIs(Macs& macs, IntfId intf, EthAddr mac) { macs.macIs({intf, {}}, {mac, mac}); }
   static Pkt::Ptr request(EthAddr to, char const* sender, char const* target, EthAddr from = hostMac) {
     return makeArpPkt(to, from, from, IpAddr(sender), {}, IpAddr(target), Kovnet::ArpOpcode::request);
@@ -37,8 +36,7 @@ struct V6 {
   using Base = NdResponderBaseSm;
   using Parser = NdRxPacketParser;
   using Macs = IntfIpToMacV6;
-  static constexpr char const *own = "2001:db8::1", *host = "2001:db8::9", *wanted = "2001:db8::5",
-                              *none = "::", *group = "ff02::1";
+  static constexpr char const *own = "2001:db8::1", *host = "2001:db8::9", *wanted = "2001:db8::5", *none = "::";
   static void macIs(Macs& macs, IntfId intf, EthAddr mac) { macs.macIs({intf, {}}, mac); }
   static Pkt::Ptr request(EthAddr to, char const* sender, char const* target, EthAddr from = hostMac) {
     return makeIp6NsPkt(from, to, Ip6Addr(sender), Ip6Addr("ff02::1:ff00:5"), Ip6Addr(target), {});

@@ -194,13 +194,16 @@ TEST_F(Entity, RefusesNullWhereTheValueNamesTheKey) {
 
 // --- machines
 
+struct Counter;
+struct CounterInputs {
+  Ptr<Port const> port;
+  String name;
+  std::function<void(Counter&)> act = {};
+  bool operator==(CounterInputs const& other) const { return port == other.port && name == other.name; }
+};
 struct Counter : Kuv::StateMachine {
-  struct Inputs {
-    Ptr<Port const> port;
-    String name;
-    std::function<void(Counter&)> act = {};
-    bool operator==(Inputs const& other) const { return port == other.port && name == other.name; }
-  } in;
+  using Inputs = CounterInputs;
+  Inputs in;
   explicit Counter(Inputs inputs) : in(std::move(inputs)) {
     watch(in.port, &Port::speedChanged, &Counter::handleSpeed);
     tell("made " + in.name);

@@ -47,7 +47,7 @@ class Restless : public Kuv::StateMachine {
  public:
   struct Inputs {
     Ptr<Thing> thing;
-    Restless const* owner = nullptr;
+    Restless const* owner;
     bool operator==(Inputs const&) const = default;
   } in;
   explicit Restless(Inputs inputs) : in(std::move(inputs)) {
@@ -173,11 +173,11 @@ void actOnMachines() {
   int const key = upTo(6);
   auto const some = all->machine(upTo(6));
   switch (upTo(10)) {
-    case 0: return hold(all->machineIs(key, {.thing = anyThing()}));
+    case 0: return hold(all->machineIs(key, {.thing = anyThing(), .owner = nullptr}));
     case 1: return void(all->machineDel(key));
-    case 2: return void(all->singleIs({.thing = anyThing()}));
+    case 2: return void(all->singleIs({.thing = anyThing(), .owner = nullptr}));
     case 3: return hold(all->singleDel());
-    case 4: return all->machineIs(key, Pelmo::make<Restless>({.thing = anyThing()}));
+    case 4: return all->machineIs(key, Pelmo::make<Restless>({.thing = anyThing(), .owner = nullptr}));
     case 5: return void(all->followerIs(key, {.thing = anyThing()}));
     case 6: return void(all->followerDel(key));
     case 7: return some ? void(some->innerDel(key)) : void();

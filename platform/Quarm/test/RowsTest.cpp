@@ -120,7 +120,7 @@ struct Followed {
     fec ? void(wanted[id] = *fec) : void(wanted.erase(id));
   }
   void reopen(std::uint32_t capacity, bool empty) {
-    writer->fec_.release();
+    writer->fec_.resign();
     if (empty) {
       Quarm::BlockFile::remove(file, false);
       for (auto const& [id, fec] : std::exchange(wanted, {})) ++changes[id];

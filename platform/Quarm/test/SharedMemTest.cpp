@@ -228,11 +228,11 @@ TEST_F(SharedMem, WhoMayOnlyReadKeepsNobodyFromWriting) {
   int ready[2];
   ASSERT_EQ(pipe(ready), 0);
   Process const other([&] {
-    char const locked = setgroups(0, nullptr) || setgid(65534) || setuid(65534) ? -1 : lockAll(tables);
+    signed char const locked = setgroups(0, nullptr) || setgid(65534) || setuid(65534) ? -1 : lockAll(tables);
     if (write(ready[1], &locked, 1) == 1) pause();
     return 0;
   });
-  char locked = 0;
+  signed char locked = 0;
   ASSERT_EQ(read(ready[0], &locked, 1), 1);
   if (locked < 0) GTEST_SKIP() << "an ordinary user's sandbox has no other users";
   EXPECT_EQ(locked, 3) << "the directory and two collections";

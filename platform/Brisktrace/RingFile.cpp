@@ -80,7 +80,7 @@ int addModule(dl_phdr_info* info, std::size_t, void* to) {
       module.begin = std::min(module.begin, begin);
       module.end = std::max(module.end, end);
     }
-    if (part->p_type == PT_GNU_RELRO || (part->p_type == PT_LOAD && part->p_flags == PF_R))
+    if (part->p_type == PT_GNU_RELRO || (part->p_type == PT_LOAD && !(part->p_flags & PF_W)))
       loaded.constants.push_back({begin, end});
     if (part->p_type == PT_NOTE && module.build[0] == 0) module.build = buildOf(*info, *part);
   }

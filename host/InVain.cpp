@@ -26,7 +26,6 @@ Ptr<Configured const> configuredNeighbors(Ptr<Statehub::EntityManager> const& st
 }
 
 void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
-  std::map<NamespaceName, VrfName> users{{NamespaceName::defaultNamespace(), "default"}};
   for (auto const& [name, vrf] : vrfs.vrf()) {
     auto const& ns = vrf->networkNamespace();
     bool const isDefault = ns == NamespaceName::defaultNamespace();
@@ -36,8 +35,6 @@ void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
     }
     if (vrf->state() != Ip::active) lines.push_back(format("VRF {}: its state is not \"active\"", name));
     if (Kovnet::namespaceId(ns.c_str()) == 0) lines.push_back(format("VRF {}: there is no namespace \"{}\"", name, ns));
-    auto const [user, isNew] = users.try_emplace(ns, name);
-    if (!isNew) lines.push_back(format("VRFs {} and {} have the same namespace, \"{}\"", user->second, name, ns));
   }
 }
 
@@ -147,6 +144,21 @@ void savedNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& li
     lines.push_back("neighbours are not kept over a reboot while arp/hardware/status lacks a table size");
 }
 }  // namespace
+
+void refuseSharedNamespaces(Ip::AllVrfStatusLocal const& vrfs) {
+  auto const identity = [](NamespaceName const& ns) {
+    auto const id = Kovnet::namespaceId(ns.c_str());
+    return std::pair(id, id ? NamespaceName() : ns);  // one that may still come is known by its name
+  };
+  std::map<std::pair<U64, NamespaceName>, VrfName> users{{identity(NamespaceName::defaultNamespace()), "default"}};
+  for (auto const& [name, vrf] : vrfs.vrf()) {
+    auto const& ns = vrf->networkNamespace();
+    if (name == "default" || ns == NamespaceName()) continue;
+    auto const [user, isNew] = users.try_emplace(identity(ns), name);
+    if (!isNew)
+      throw std::invalid_argument(format("VRFs {} and {} have the same namespace, \"{}\"", user->second, name, ns));
+  }
+}
 
 Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
   Lines lines;

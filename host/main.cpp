@@ -136,6 +136,7 @@ void Host::load(String const& file) {
   for (auto const& mistake : Arp::toggleMistakes()) std::cerr << mistake << std::endl;
   try {
     services_.stateDatabase->load(text);
+    refuseSharedNamespaces(*at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)));
   } catch (std::invalid_argument const& failure) {
     throw std::invalid_argument(file + (failure.what()[0] == ':' ? "" : ": ") + failure.what());
   }

@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include "Arp/nexthop/test/Bed.h"
+#include "Arp/view/NexthopClients.h"
 #include "Quarm/SharedMem.h"
 #include "bench/Ratio.h"
 
@@ -39,30 +40,50 @@ double addressChanges(U32 others) {
   });
 }
 
+// The tables of all clients as the agent has them, and that of one client in its own process.
+struct SharedTables {
+  using ClientConfig = Arp::ProactiveArp::ClientConfig;
+  Ptr<KuvSharedMem::EntityManager> const ours = Pelmo::make<KuvSharedMem::EntityManager>("/run/nexthops"),
+                                         theirs = Pelmo::make<KuvSharedMem::EntityManager>("/run/nexthops");
+  Ptr<ClientConfig> const written = table(theirs, "bfd", true);
+  SharedTables() { written->requestDelAll(); }
+
+  void give(Blue& blue) const {  // nobody has made the others
+    for (int i = 0; i < clients; ++i)
+      blue.clients->clientConfigIs(table(ours, Kuv::stringValue(static_cast<Client>(i)), false));
+  }
+  void askFor(U32 count) const {
+    for (U32 i = 0; i < count; ++i) written->requestIs({nexthop(i), 0});
+  }
+  static Ptr<ClientConfig> table(auto const& manager, String const& client, bool writes) {
+    auto const path = "arp/proactive/config/" + client;
+    manager->doMount(path, "Arp::ProactiveArp::ClientConfig", {writes, {}});
+    return boost::static_pointer_cast<ClientConfig>(manager->getEntity(path));
+  }
+};
+
 // A client writes all next hops at once, from another process.
 struct Burst {
   double longestTurn = 0, rows = 0;
   Burst() {
-    auto const directory = "/run/nexthops";
-    auto const ours = Pelmo::make<KuvSharedMem::EntityManager>(directory);
-    auto const theirs = Pelmo::make<KuvSharedMem::EntityManager>(directory);
-    auto const table = [](auto const& manager, bool writes) {
-      manager->doMount("arp/proactive/config/bfd", "Arp::ProactiveArp::ClientConfig", {writes, {}});
-      return boost::static_pointer_cast<Arp::ProactiveArp::ClientConfig>(
-          manager->getEntity("arp/proactive/config/bfd"));
-    };
-    auto const written = table(theirs, true);
-    written->requestDelAll();
+    SharedTables const tables;
     Blue blue;
-    blue.clients->clientConfigIs(table(ours, false));
+    tables.give(blue);
     blue.start();
-    rows = timeOf([&] {
-      for (U32 i = 0; i < nexthops; ++i) written->requestIs({nexthop(i), 0});
-    });
+    rows = timeOf([&] { tables.askFor(nexthops); });
     while (blue.kernel->asked.size() < nexthops)
       longestTurn = std::max(longestTurn, timeOf([] { Kuv::activityManager().pass(0.001); }));
   }
 };
+
+// The agent starts, and finds a client's next hops.
+double found(U32 count) {
+  SharedTables const tables;
+  tables.askFor(count);
+  Blue blue;
+  tables.give(blue);
+  return timeOf([&] { blue.start(); });
+}
 
 double bytesForEachMonitor() {
   Blue blue;
@@ -85,6 +106,7 @@ int main() {
     Burst const burst;
     ratios.record("the longest turn while a client writes 10,000 next hops / writing them", burst.longestTurn,
                   burst.rows);
+    ratios.record("longest turn / 0.2 s: the agent starts and finds 20,000 next hops", found(20'000), 0.2);
   }
   std::printf("%-72s %8.2f\n", "memory of a monitor / its next hop", bytesForEachMonitor() / sizeof(Entry));
 }

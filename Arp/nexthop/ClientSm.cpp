@@ -61,10 +61,12 @@ Ptr<Arp::MonitoredNexthop::Status> ClientSm::placeOf(Key const& key) {
 }
 
 // Each client counts its own triggers, and the monitor looks only whether the number has changed.
-Kovnet::U64 ClientSm::triggers(Key const& key) const {
+Kovnet::U64 ClientSm::triggers(Arp::MonitoredNexthop::NexthopAggEntry const& nexthop) const {
   Kovnet::U64 sum = 0;
-  for (auto const& [app, table] : in.owner->in.allClientsConfig->clientConfig())
-    sum += table->request(key).triggerResolution;
+  for (auto const& [app, asks] : nexthop.client()) {
+    if (auto const table = in.owner->in.allClientsConfig->clientConfig(app))
+      sum += table->request(nexthop.key()).triggerResolution;
+  }
   return sum;
 }
 
@@ -72,7 +74,7 @@ void ClientSm::file(Place& status, Row const& request, bool) {
   TRACE(9, "adding app {} to vrf {} nexthop {} on {}", app(), status.name(), request.key.ipGenAddr, request.key.intfId);
   auto const nexthop = status.nextHopIs(request.key);
   nexthop->clientIs(app(), true);
-  nexthop->triggerResolutionIs(triggers(request.key));
+  nexthop->triggerResolutionIs(triggers(*nexthop));
 }
 
 void ClientSm::takeOut(Place& status, Key const& key) {
@@ -80,7 +82,7 @@ void ClientSm::takeOut(Place& status, Key const& key) {
   if (!nexthop) return;
   TRACE(9, "deleting app {} to vrf {} nexthop {} on {}", app(), status.name(), key.ipGenAddr, key.intfId);
   nexthop->clientDel(app());
-  if (!nexthop->client().empty()) return nexthop->triggerResolutionIs(triggers(key));
+  if (!nexthop->client().empty()) return nexthop->triggerResolutionIs(triggers(*nexthop));
   TRACE(9, "deleting vrf {} from nexthop {} on {}", status.name(), key.ipGenAddr, key.intfId);
   status.nextHopDel(key);
 }

@@ -80,7 +80,7 @@ class ClientSm : public TableSm<Arp::ProactiveArp::ClientConfig, Arp::MonitoredN
   Ptr<Place> placeOf(Key const& key) override;
   void file(Place& place, Row const& request, bool anew) override;
   void takeOut(Place& place, Key const& key) override;
-  Kovnet::U64 triggers(Key const& key) const;
+  Kovnet::U64 triggers(Arp::MonitoredNexthop::NexthopAggEntry const& nexthop) const;
 };
 
 // Requests by operational interface id: in the VRF's aggregated requests. Several of a client for one address in a VRF

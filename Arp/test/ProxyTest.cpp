@@ -286,6 +286,21 @@ TEST_F(Vlan, AProbeForTheSwitchItselfLeavesNothing) {
   }
 }
 
+// The input pipeline needs some turns to begin upon the other one, and a VRF may be looked at meanwhile.
+TEST_F(Proxies, AnotherInputForWhatTheyEnterWaitsForThePipeline) {
+  sw.start();
+  ASSERT_TRUE(runs("blue"));
+  auto const blue = vrf("blue");
+  auto const before = blue->proxies()->proxyNdSm();
+  auto const path = Cell::path("arp/input/config/local/proxy", 0);
+  sw.services.stateDatabase->entityDel(path);
+  sw.at<InputConfig>(path);
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
+  blue->handleReadiness(*blue->nsId(), false);
+  EXPECT_EQ(blue->proxies()->proxyNdSm(), before);
+  EXPECT_TRUE(sw.comes([&] { return blue->proxies() && blue->proxies()->proxyNdSm() != before; }));
+}
+
 TEST_F(Proxies, APortIsProxiedWhereItIsAndNothingHoldsADeletedVrf) {
   sw.vrfIs("red");
   Host& host = sw.host("blue", "Ethernet1", "10.0.1.1/24 2001:db8:1::1/64", "10.0.1.9/8");

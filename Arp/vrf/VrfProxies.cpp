@@ -10,7 +10,7 @@ template <class Responder> Responder responder(VrfRoot::Inputs const& in) {  // 
   responder.config.source = 93;
   responder.vrfName = in.vrf.vrfName;
   responder.netNsName = in.vrf.ns;
-  responder.inputConfigVrf = in.shared.mounts->proxyInputConfig()->vrf(in.vrf.vrfName);
+  responder.inputConfigVrf = in.shared.inputRoot->in.proxyInputConfig->vrf(in.vrf.vrfName);
   responder.taskScheduler = in.shared.inputRoot->taskGroup();
   return responder;
 }

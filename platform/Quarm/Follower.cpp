@@ -43,7 +43,8 @@ Follower::Follower(BlockFile const* file) {
 
 void Follower::moveTo(BlockFile const* file) {
   // Who reads while there is no file, or one that is damaged, finds less than is known.
-  bool const less = !file || std::find(version_.begin(), version_.end(), unreadable) != version_.end();
+  bool const damaged = std::find(version_.begin(), version_.end(), unreadable) != version_.end();
+  bool const less = std::exchange(hidden_, false) || !file || damaged;
   if (known_ && (less || file->buckets() < known_->buckets())) gone_.push_back(std::move(known_));
   auto const buckets = file ? file->buckets() : 0;
   version_.assign(buckets, other);

@@ -20,6 +20,7 @@ class Follower {
   using Keys = std::set<std::pair<std::uint64_t, String>>;  // packed, with their hashes: in the order of the rows
   explicit Follower(BlockFile const* file);                 // what is there now is known; null: there is no file yet
   void moveTo(BlockFile const* file);                       // another file has taken the place of the last
+  void cannotRead() { hidden_ = true; }                     // another one has, but cannot be read yet
   void seen(BlockFile const& file, std::uint32_t bucket, Found found, Bytes block, Keys& changed);
   // Adds keys until there are as many as that, or it has read as many times 16 blocks. False: there may be more.
   bool compare(BlockFile const* file, Keys& changed, std::size_t most);
@@ -33,6 +34,7 @@ class Follower {
   std::size_t at_ = 0;                           // the next of these
   std::deque<std::unique_ptr<BlockFile>> gone_;  // known, and to be told whatever has become of it
   std::uint32_t goneAt_ = 0;                     // the next bucket
+  bool hidden_ = false;                          // for a while nothing could be read
 };
 
 }  // namespace Quarm

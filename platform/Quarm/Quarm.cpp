@@ -56,7 +56,7 @@ struct QuarmMapBase::State {
   Kuv::Signal<> written;
   bool rung = true;
   bool refused = false, damaged = false;  // traced already
-  Kuv::Signal<> incomplete;
+  Kuv::Signal<> incomplete, unreadable;
   bool lacks = false;    // and has been told
   String packed, block;  // kept for their memory
 };
@@ -84,10 +84,16 @@ BlockFile* QuarmMapBase::file() const {
   auto& s = *state_;
   if (s.writes || (s.file && !s.file->replaced())) return s.file.get();
   s.file = BlockFile::read(s.path, s.kind, s.fileState);
-  if (s.follower) s.follower->moveTo(s.file.get());
-  if (s.fileState == BlockFile::State::damaged) doCorruptionDetected(s.path + ": it is damaged");
+  if (s.follower) readable() ? s.follower->moveTo(s.file.get()) : s.follower->cannotRead();
+  if (!readable()) {
+    doCorruptionDetected(s.path + ": it cannot be read");
+    s.unreadable();
+  }
   return s.file.get();
 }
+
+// False: it is damaged, or this process has no descriptor for it.
+bool QuarmMapBase::readable() const { return state_->writes || state_->fileState != BlockFile::State::damaged; }
 
 Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const {
   // Readers that begin later need it, though this process does not.
@@ -104,7 +110,7 @@ Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& blo
 Found QuarmMapBase::read(std::uint64_t hash, Bytes& block) const {
   for (;;) {
     auto const* file = this->file();
-    if (!file) return state_->fileState == BlockFile::State::damaged ? Found::unreadable : Found::no;
+    if (!file) return readable() ? Found::no : Found::unreadable;
     auto const found = load(*file, file->bucketOf(hash), block);
     if (!file->lost()) return found;
   }
@@ -239,6 +245,7 @@ bool QuarmMapBase::lack() const {
 }
 
 Kuv::Signal<> const& QuarmMapBase::incomplete() const { return state_->incomplete; }
+Kuv::Signal<> const& QuarmMapBase::unreadable() const { return state_->unreadable; }
 
 bool QuarmMapBase::hasRoom() {
   auto& s = *state_;
@@ -345,7 +352,9 @@ bool QuarmMapBase::deliver(std::size_t& most) {
   bool all = true;
   if (s.follower) {
     if (s.file && !s.file->named()) s.file.reset();
-    all = s.follower->compare(file(), s.changed, most);
+    auto const* const now = file();
+    if (!readable()) return true;
+    all = s.follower->compare(now, s.changed, most);
   }
   Scratch const at(s.type);
   for (; !s.changed.empty() && most > 0; --most) {
@@ -353,7 +362,11 @@ bool QuarmMapBase::deliver(std::size_t& most) {
     if (next == s.changed.end()) next = s.changed.begin();
     s.told = s.changed.extract(next).value();
     s.key.unpack(s.told.second, at.key);
-    tell(at.key);  // may release this collection
+    tell(at.key);  // may release this collection, or find out that it cannot be read
+    if (s.follower && !readable()) {
+      s.changed.insert(s.told);
+      return true;
+    }
   }
   return all && s.changed.empty();
 }

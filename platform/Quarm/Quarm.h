@@ -75,6 +75,7 @@ class QuarmMapBase : public Kuv::Member {
   Kuv::Signal<> const& incomplete() const;                  // a write found no memory, or damage has cost rows: told
   bool hasRoom();                                           // once until this is true; then it is to be written again
   bool deliver(std::size_t& most);                          // tells what another process wrote; false: there is more
+  Kuv::Signal<> const& unreadable() const;                  // its file could not be read: try deliver() again
 
  protected:
   explicit QuarmMapBase(Impl::RowType const& type);
@@ -91,6 +92,7 @@ class QuarmMapBase : public Kuv::Member {
  private:
   struct State;
   struct Scratch;
+  bool readable() const;
   BlockFile* file() const;
   Found load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const;
   Found read(std::uint64_t hash, Bytes& block) const;

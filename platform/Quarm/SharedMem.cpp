@@ -13,7 +13,7 @@ namespace KuvSharedMem {
 
 namespace {
 constexpr std::size_t mostToldInTurn = 1000;
-constexpr Kuv::Seconds untilLookForRoom = 5;
+constexpr Kuv::Seconds untilLookForRoom = 5, untilReadAgain = 5;
 
 // One name, and another one for each path: a VRF may be called "../x".
 String nameOf(String const& path) {
@@ -122,6 +122,10 @@ void EntityManager::keep(Ptr<Quarm::Table> const& table, String const& path) {
                     rows->incomplete().watch([this, name] {
                       incomplete_.insert(name);
                       if (room_.timeMin() == Kuv::never) room_.timeMinIs(Kuv::System::currentTime() + untilLookForRoom);
+                    }),
+                    rows->unreadable().watch([this, name] {
+                      unreadable_.insert(name);
+                      if (next_.timeMin() == Kuv::never) next_.timeMinIs(Kuv::System::currentTime() + untilReadAgain);
                     })};
   }
   table_.put(path, table);
@@ -148,6 +152,7 @@ void EntityManager::handleTurn() {
   for (auto const& name : std::exchange(written_, {})) {
     if (auto const file = files_.find(name); file != files_.end()) file->second.rows->ring();
   }
+  behind_.merge(std::exchange(unreadable_, {}));
   deliver();
 }
 

@@ -7,6 +7,8 @@
 // Rows that found no memory, or that damage has cost, are missing. As soon as there is room for them, their writers are
 // told, and write again whatever there is.
 //
+// A file that cannot be read, since it is damaged or there is no free descriptor, is looked at again every 5 seconds.
+//
 // The first write in a turn of the loop sets an alarm, and on the next turn the files written are touched. The managers
 // of other processes, which watch the directory, then find out what has changed.
 #pragma once
@@ -47,7 +49,7 @@ class EntityManager : public Kuv::Entity {
   struct File {
     Ptr<Quarm::Table> table;
     Quarm::QuarmMapBase* rows;
-    Kuv::Watch written, incomplete;
+    Kuv::Watch written, incomplete, unreadable;
   };
   String file(String const& path, Quarm::QuarmMapBase const& rows) const;
   bool write(Quarm::Table& table, String const& path, MountInfo const& info);
@@ -63,7 +65,7 @@ class EntityManager : public Kuv::Entity {
   std::map<String, File> files_;       // by their names in the directory
   std::set<String> written_, behind_;  // of these: to be touched; whose changes are still to be told
   String last_;                        // told of last
-  std::set<String> incomplete_;
+  std::set<String> incomplete_, unreadable_;
   Kuv::Alarm room_;
   Kuv::Watch roomDue_;
   Kuv::Signal<> writeAgain_;

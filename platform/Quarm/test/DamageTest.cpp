@@ -154,6 +154,29 @@ TEST_F(Damage, OfTheSameKindTwiceHidesNoWrite) {
   }
 }
 
+// Whoever is told of a row that cannot be read changes nothing. So it is told of once it can be.
+TEST_F(Damage, HidesNoDeletionFromAWatcher) {
+  auto const tables = writer(), known = reader();
+  for (std::uint64_t const id : {7, 8, 9}) tables->fecIs(rowOf(id));
+  std::set<std::uint64_t> gone;
+  bool isSound = true;
+  auto const watch = known->fecChanged().watch([&](std::uint64_t id) {
+    if (std::exchange(isSound, false)) overwrite(100, 'x');
+    Fec fec;
+    if (known->fecFind(id, fec) == Found::no) gone.insert(id);
+  });
+  for (std::uint64_t const id : {7, 8}) {
+    tables->fecDel(id);
+    EXPECT_FALSE(known->fecHas(id));  // ahead of its notice
+  }
+  std::size_t most = 1000;
+  known->fec_.deliver(most);
+  EXPECT_FALSE(isSound);
+  tables->fecDel(9);  // finds the damage
+  known->fec_.deliver(most);
+  EXPECT_EQ(gone, (std::set<std::uint64_t>{7, 8, 9}));
+}
+
 // A table that grows reads all its rows, and must not pass over those that it cannot read.
 TEST_F(Damage, IsFoundAlsoWhenTheTableGrows) {
   auto const tables = writer(128);

@@ -2,6 +2,7 @@
 #include <grp.h>
 #include <sys/file.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -135,6 +136,30 @@ TEST_F(SharedMem, ATableBeginsSmallAndGrowsUnderItsReaders) {
   EXPECT_TRUE(comes([&] { return told.keys.size() >= rows; }));
   EXPECT_EQ(std::set(told.keys.begin(), told.keys.end()).size(), rows);
   EXPECT_EQ(reader->host().size(), rows);
+}
+
+// Also when nothing is written any more.
+TEST_F(SharedMem, AReaderThatHadNoDescriptorIsToldOnceItHasOne) {
+  auto const reader = mount(mine, "table", reading());
+  auto const writer = mount(other, "table", {.write = true});
+  writer->hostIs({{0, 1}, 1});
+  mount(other, "late", {.write = true})->hostIs({{0, 2}, 1});
+  ASSERT_TRUE(reader->hostHas({0, 1}));
+  Told told(reader);
+  for (std::uint32_t i = 2; i < 1000; ++i) writer->hostIs({{0, i}, i});
+  writer->hostDel({0, 1});
+
+  rlimit all{};
+  getrlimit(RLIMIT_NOFILE, &all);
+  rlimit const none{0, all.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  Told toldLate(mount(mine, "late", reading()));
+  Kuv::activityManager().pass(10);
+  setrlimit(RLIMIT_NOFILE, &all);
+  EXPECT_EQ(told.keys, Keys());
+  Kuv::activityManager().pass(10);
+  EXPECT_GT(std::count(told.keys.begin(), told.keys.end(), 1), 0);
+  EXPECT_EQ(toldLate.keys, Keys{2});
 }
 
 // Until there is room for what a write has lacked; then writers look at everything again.

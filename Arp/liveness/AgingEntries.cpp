@@ -16,12 +16,12 @@ std::size_t AgingEntries::Hash::operator()(IpGenAddr const& addr) const {
 
 ArpGenEntryStatus& AgingEntries::add(IpGenAddr const& addr) {
   if (free_.empty()) {
-    free_.push_back(end());
     row_.emplace_back();
+    free_.push_back(end() - 1);
   }
   auto const place = free_.back();
-  free_.pop_back();
   places_[addr] = place;
+  free_.pop_back();
   row_[place].ipGenAddr = addr;
   return row_[place];
 }

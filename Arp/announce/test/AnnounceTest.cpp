@@ -261,6 +261,7 @@ TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
   auto& host = this->host("red", "Management1", "10.0.1.1/32");  // stays the primary one
   sw.start();
   Recorder wire(host.port);
+  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // the port is running
   std::set<int> there;
   for (int i = 1; i <= 60; ++i) {
     addressIs(host, address(i) + "/32");

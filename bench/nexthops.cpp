@@ -15,14 +15,15 @@ constexpr U32 nexthops = 10'000;
 Entry nexthop(U32 number, char const* intf = "Ethernet2") {
   return {Kovnet::IpAddr(Kovnet::Bytes<4>{{10, 1, U8(number >> 8), U8(number)}}), IntfId(intf)};
 }
-void askFor(Blue& blue, U32 count) {
-  for (U32 i = 0; i < count; ++i) blue.client("bfd")->requestIs({nexthop(i), 0});
+using ClientConfig = Arp::ProactiveArp::ClientConfig;
+void askFor(Ptr<ClientConfig> const& client, U32 count) {
+  for (U32 i = 0; i < count; ++i) client->requestIs({nexthop(i), 0});
 }
 
 // The neighbour of one next hop comes and goes.
 double neighborChanges(U32 others) {
   Blue blue;
-  askFor(blue, others);
+  askFor(blue.client("bfd"), others);
   auto const [addr, intf] = nexthop(others / 2);
   return timeOf([&] {
     for (int i = 0; i < 50'000; ++i) blue.monitors->handleArpOrNeighEntry({Blue::vrfId, addr, intf}, i % 2);
@@ -32,7 +33,7 @@ double neighborChanges(U32 others) {
 // An interface gets its address and loses it, while all next hops are on another one.
 double addressChanges(U32 others) {
   Blue blue;
-  askFor(blue, others);
+  askFor(blue.client("bfd"), others);
   auto const intf = blue.ip->ipIntfStatus(IntfId("Ethernet3"));
   Kovnet::IpAddrWithMask const address("10.0.3.1/24");
   return timeOf([&] {
@@ -42,7 +43,6 @@ double addressChanges(U32 others) {
 
 // The tables of all clients as the agent has them, and that of one client in its own process.
 struct SharedTables {
-  using ClientConfig = Arp::ProactiveArp::ClientConfig;
   Ptr<KuvSharedMem::EntityManager> const ours = Pelmo::make<KuvSharedMem::EntityManager>("/run/nexthops"),
                                          theirs = Pelmo::make<KuvSharedMem::EntityManager>("/run/nexthops");
   Ptr<ClientConfig> const written = table(theirs, "bfd", true);
@@ -51,9 +51,6 @@ struct SharedTables {
   void give(Blue& blue) const {  // nobody has made the others
     for (int i = 0; i < clients; ++i)
       blue.clients->clientConfigIs(table(ours, Kuv::stringValue(static_cast<Client>(i)), false));
-  }
-  void askFor(U32 count) const {
-    for (U32 i = 0; i < count; ++i) written->requestIs({nexthop(i), 0});
   }
   static Ptr<ClientConfig> table(auto const& manager, String const& client, bool writes) {
     auto const path = "arp/proactive/config/" + client;
@@ -70,7 +67,7 @@ struct Burst {
     Blue blue;
     tables.give(blue);
     blue.start();
-    rows = timeOf([&] { tables.askFor(nexthops); });
+    rows = timeOf([&] { askFor(tables.written, nexthops); });
     while (blue.kernel->asked.size() < nexthops)
       longestTurn = std::max(longestTurn, timeOf([] { Kuv::activityManager().pass(0.001); }));
   }
@@ -79,7 +76,7 @@ struct Burst {
 // The agent starts, and finds a client's next hops.
 double found(U32 count) {
   SharedTables const tables;
-  tables.askFor(count);
+  askFor(tables.written, count);
   Blue blue;
   tables.give(blue);
   return timeOf([&] { blue.start(); });

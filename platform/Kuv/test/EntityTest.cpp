@@ -195,7 +195,7 @@ TEST_F(Entity, RefusesNullWhereTheValueNamesTheKey) {
 // --- machines
 
 struct Counter;
-struct CounterInputs {
+struct CounterInputs {  // not inside it: Clang needs the default value before Counter is complete
   Ptr<Port const> port;
   String name;
   std::function<void(Counter&)> act = {};

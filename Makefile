@@ -22,7 +22,7 @@ run: packages
 bench: packages
 	cmake -S . -B build/optimised -G Ninja
 	ninja -C build/optimised bench
-	for program in build/optimised/bench_*; do .ci/sandbox build/optimised $$PWD/$$program || exit; done
+	for program in build/optimised/bench_*; do .ci/sandbox build/optimised "$$PWD/$$program" || exit; done
 
 # Asks the package manager only when something is missing.
 packages:

@@ -5,8 +5,8 @@ packages := g++ cmake ninja-build ccache lld libboost-dev libfmt-dev nlohmann-js
             libgtest-dev iproute2 util-linux
 jobs := $(shell nproc)
 
-.PHONY: test run bench packages
-test: packages
+.PHONY: test run bench namespaces packages
+test: namespaces packages
 	cmake -S . -B build/optimised -G Ninja
 	cmake -S . -B build/sanitized -G Ninja -DSANITIZE=ON
 	ninja -C build/optimised
@@ -14,15 +14,20 @@ test: packages
 	ninja -C build/sanitized
 	ctest --test-dir build/sanitized -j$(jobs) --output-on-failure
 
-run: packages
+run: namespaces packages
 	cmake -S . -B build/optimised -G Ninja
 	ninja -C build/optimised host
 	host/lab build/optimised/host
 
-bench: packages
+bench: namespaces packages
 	cmake -S . -B build/optimised -G Ninja
 	ninja -C build/optimised bench
 	for program in build/optimised/bench_*; do .ci/sandbox build/optimised "$$PWD/$$program" || exit; done
+
+# All of them run in namespaces of their own. Who may not make any is told so before the minutes of a build.
+namespaces:
+	@unshare $$([ $$(id -u) = 0 ] || echo --user --map-root-user) --net --mount --ipc --pid --fork --mount-proc true || \
+	  { echo "No namespaces can be made here: a container needs --privileged, another machine root."; exit 1; }
 
 # Asks the package manager only when something is missing.
 packages:

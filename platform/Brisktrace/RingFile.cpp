@@ -95,6 +95,8 @@ Loaded loaded() {
   return all;
 }
 
+constexpr char const* earlier = ".old";  // behind the name of a file whose place another run has taken
+
 // --- removing
 
 // Is it of this user, and written by nobody any more?
@@ -109,7 +111,9 @@ bool isLeftBehind(std::filesystem::path const& path) {
 
 // --- writing
 
+// An earlier run may have the same process id, as each one has in a container. What it has left is kept.
 Pelmo::Descriptor created(String const& path) {
+  std::rename(path.c_str(), (path + earlier).c_str());
   unlink(path.c_str());
   Pelmo::Descriptor file(open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_NOFOLLOW | O_CLOEXEC, 0600));
   flock(file.get(), LOCK_EX | LOCK_NB);
@@ -171,9 +175,6 @@ class Reader {
     if (header.kind != Header::ringFile || header.modules > 4096) refuse("this is no ring file");
     there_.resize(header.modules);
     get(there_.data(), there_.size(), sizeof header);
-    for (auto const& module : there_) {
-      if (!moduleHere(module)) refuse("another build of the program has written it");
-    }
     for (level_ = 0; level_ < static_cast<int>(levels); ++level_) read();
   }
 
@@ -191,12 +192,15 @@ class Reader {
     return found == here_.modules.end() ? nullptr : &*found;
   }
 
-  // Where the writer's constant is in this process, and how many bytes follow it there; empty when it is none.
+  // Where the writer's constant is in this process, and how many bytes follow it there; empty when it is none. Other
+  // libraries than those with constants of messages may have changed, as the C library does with an update.
   std::string_view constant(void const* there) const {
     auto const at = reinterpret_cast<Address>(there);
     for (auto const& module : there_) {
       if (at < module.begin || at >= module.end) continue;
-      auto const here = at - module.begin + moduleHere(module)->begin;
+      auto const* const same = moduleHere(module);
+      if (!same) refuse("another build of the program has written it");
+      auto const here = at - module.begin + same->begin;
       for (auto const& [begin, end, build] : here_.constants) {
         if (here >= begin && here < end) return {reinterpret_cast<char const*>(here), end - here};
       }
@@ -341,13 +345,15 @@ void TraceHandle::write(Pelmo::TraceSite const& site, std::uint64_t time, std::s
 void removeOldFiles(String const& directory, String const& name) {
   constexpr std::size_t kept = 3;
   auto const number = name.find("%d");
-  auto const begin = std::string_view(name).substr(0, number), end = std::string_view(name).substr(number + 2);
+  auto const begin = name.substr(0, number), end = name.substr(number + 2);
   std::multimap<std::filesystem::file_time_type, std::filesystem::path> old;
   std::error_code error;
   for (std::filesystem::directory_iterator next(directory, error), none; next != none; next.increment(error)) {
     String const found = next->path().filename();
     auto const behind = std::min(found.find_first_not_of("0123456789", number), found.size());
-    if (found.starts_with(begin) && behind > number && found.substr(behind) == end && isLeftBehind(next->path()))
+    auto const rest = found.substr(behind);
+    if (found.starts_with(begin) && behind > number && (rest == end || rest == end + earlier) &&
+        isLeftBehind(next->path()))
       old.emplace(next->last_write_time(error), next->path());
   }
   for (; old.size() > kept; old.erase(old.begin())) std::filesystem::remove(old.begin()->second, error);

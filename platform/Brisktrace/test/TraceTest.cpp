@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -177,6 +178,8 @@ TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
     }
   }
   EXPECT_FALSE(last.empty());
+  ring = Brisktrace::initialize_handle("ring", {0, 4, 4});  // the next run
+  EXPECT_EQ(Brisktrace::linesOf({path + ".old"}).back(), last);
 }
 
 TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
@@ -195,14 +198,23 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
   EXPECT_EQ(refused(""), path + ": this is no ring file");
   EXPECT_EQ(refused("{}"), path + ": this is no ring file");
   EXPECT_EQ(refused(whole), "");
+  // The file names each library by where it begins and ends, and by its build.
+  auto const withOtherBuildOf = [&](void* function) {
+    Dl_info library;
+    dladdr(function, &library);
+    auto text = whole;
+    text.at(text.find({reinterpret_cast<char const*>(&library.dli_fbase), 8}) + 16) ^= 1;
+    return text;
+  };
+  EXPECT_EQ(refused(withOtherBuildOf(reinterpret_cast<void*>(&Ring::tell))),
+            path + ": another build of the program has written it");
+  EXPECT_EQ(refused(withOtherBuildOf(dlsym(RTLD_NEXT, "getpid"))), "");  // the C library has been updated
   std::mt19937 random(1);
-  int otherBuilds = 0;
   for (int round = 0; round < 1'000; ++round) {  // a byte of the file's tables, or of its first messages
     auto text = whole;
     text[random() % 6000] ^= 1 << random() % 8;
-    otherBuilds += refused(text) == path + ": another build of the program has written it";
+    refused(text);
   }
-  EXPECT_GT(otherBuilds, 10);
 }
 
 TEST_F(RingFile, IsNeverWrittenThroughALinkAndCostsOnlyTheMessagesWhenItCannotBeMade) {
@@ -234,7 +246,7 @@ TEST_F(RingFile, OfProcessesThatHaveEndedOnlyTheNewestStay) {
     if (stays) stay.insert(name);
   };
   for (auto const* name : {"ring-90000001", "ring-90000002", "ring-90000003"}) leave(name, 1, true);
-  for (auto const* name : {"ring-80000001", "ring-80000002", "ring-9"}) leave(name, 2, false);
+  for (auto const* name : {"ring-80000001", "ring-80000002.old", "ring-9"}) leave(name, 2, false);
   for (auto const* name : {"ring-", "ring-x", "ring-9.gz", "rings-9", "spring-9"}) leave(name, 3, true);
   Brisktrace::initialize_handle("ring-90000004", {4});  // its process lives, whatever its number
   leave("ring-90000004", 3, true);

@@ -1,9 +1,10 @@
 // Learned neighbours that no route covers.
 //
 // The kernel has learned a neighbour on an interface that is not among those of the connected route above its address.
-// It is not published, but the route may still come. So it waits here, and is offered to its manager again: by a pass
-// over all interfaces, which the manager's clock starts every few seconds, and by a pass over the interfaces of a route
-// that has changed (sync). A neighbour that is still refused after 30 s is deleted from the kernel.
+// It is not published, but the route may still come. So it waits here, and is offered to its manager again by a pass
+// over all interfaces, which the manager's clock starts every few seconds. Nobody asks for a pass for one route (sync):
+// when a route changes, the manager itself looks at those whom it concerns (settleSomeBelow). A neighbour that is still
+// refused after 30 s is deleted from the kernel.
 //
 // Every pass that ends, completed or abandoned, is reported to the manager as one review: after a restart it waits for
 // the first one, which the queue makes by itself, also when nothing is pending.

@@ -19,7 +19,7 @@ struct FibReadyVrf : Kuv::Entity {
   KUV_ATTRIBUTE(bool, ready)
 };
 struct FibReady : Kuv::Entity {
-  KUV_ATTRIBUTE(bool, shouldWait)  // the default VRF's managers do not start before it is ready
+  KUV_ATTRIBUTE(bool, shouldWait)  // a VRF's managers start only once the VRF is ready
   KUV_CHILDREN(L3::VrfName, FibReadyVrf, vrf)
 };
 

@@ -2,7 +2,8 @@
 //
 // A link-local address means something only together with its interface, and the same one may answer on several
 // interfaces of a VRF. So these neighbours are not found below a route, as all others are, but below their interface.
-// The agent has two such sets, one of learned and one of configured neighbours. The default VRF has the id 0.
+// The agent has two such sets: "dynamic" is all that are published, static ones too, and "static" all that are
+// configured. The default VRF has the id 0.
 #pragma once
 
 #include "Kovnet/Types.h"

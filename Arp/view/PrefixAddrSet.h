@@ -1,9 +1,9 @@
 // The neighbours of each VRF, below the connected route that covers them.
 //
 // When a route comes or goes, or its neighbours are reviewed, they must be found at once: VRF id, prefix, address, and
-// the interfaces on which that address is a neighbour. The agent has two such sets, one of learned and one of
-// configured neighbours. The default VRF has the id 0. A prefix's set stays while its route does, also when it is
-// empty.
+// the interfaces on which that address is a neighbour. The agent has two such sets: "dynamic" is all that are
+// published, static ones too, and "static" all that are configured. The default VRF has the id 0. A prefix's set stays
+// while its route does, also when it is empty.
 //
 // There is an AddrIntfSet for each of hundreds of thousands of neighbours, and nearly all of them are on one interface
 // only. That one stands in the set itself.

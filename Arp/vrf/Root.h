@@ -13,8 +13,9 @@
 // what exists once for the whole switch.
 //
 // Whoever adds a feature starts it here, through startFeature, in the function for the moment at which it can work, and
-// ends it in endFeatures. Starting is asked for again and again, and what has the same inputs goes on as it is: so what
-// could not start is simply started again, and a new build of the agent changes only those who read what is new.
+// ends it in endFeatures; what has a socket of its own in the VRF's namespace, also in handleNamespaceGone. Starting is
+// asked for again and again, and what has the same inputs goes on as it is: so what could not start is simply started
+// again, and a new build of the agent changes only those who read what is new.
 #pragma once
 
 #include "Arp/kernel/NetlinkSocket.h"

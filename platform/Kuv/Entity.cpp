@@ -112,7 +112,7 @@ void Entries::release(Entry const* entry) const {
 
 namespace {
 Entity* declaredOwner = nullptr;
-char const* declaredName = nullptr;
+char const* declaredName = "";
 Member* birthHome = nullptr;
 Entry const* birthEntry = nullptr;
 }  // namespace
@@ -269,7 +269,8 @@ void Entity::lastUserGone() {
   childrenDelAll();
 }
 
-Member::Member() : Member(Impl::declaredOwner, Impl::declaredName) {}
+// One that no line has declared is nobody's, not another one of whoever was declared last.
+Member::Member() : Member(std::exchange(Impl::declaredOwner, nullptr), std::exchange(Impl::declaredName, "")) {}
 
 Member::Member(Entity* owner, char const* name)
     : owner_(owner), before_(owner ? owner->lastMember_ : nullptr), name_(name) {

@@ -43,6 +43,14 @@ struct Switch : Kuv::Entity {
   KUV_PART(Port, fan)
 };
 
+TEST_F(Entity, HasOnlyTheMembersThatItsLinesDeclare) {
+  auto const port = make<Port>();
+  auto const before = port->json();
+  Kuv::Set<int> seen;
+  seen.set(7);
+  EXPECT_EQ(port->json(), before);
+}
+
 TEST_F(Entity, TellsOfEachRealChangeInsideTheSetter) {
   auto const port = make<Port>();
   auto const one = port->speedChanged().watch([&](int old) { tell(Kuv::format("{} to {}", old, port->speed())); });

@@ -20,16 +20,20 @@ void ConfigReactor::follow(String const& fileName) {
 
 InputSelector::InputSelector(Inputs inputs) : in(std::move(inputs)) {
   watch(in.inputDir, &Kuv::Dir::entityPtrChanged, &InputSelector::handleInput);
-  for (auto const& [name, entity] : in.inputDir->entityPtr()) handleInput(name);
-  mergeAll();
+  for (auto const& [name, entity] : in.inputDir->entityPtr()) follow(name);
+  mergeAll();  // not before all are known: what nobody asks for goes
 }
 
 void InputSelector::handleInput(String const& name) {
+  follow(name);
+  mergeAll();
+}
+
+void InputSelector::follow(String const& name) {
   if (!in.inputDir->entityPtrHas(name)) return TRACE(3, "{}: unexpected delete of input directory entity", name);
   auto const input = in.inputDir->entity<Input::Config>(name);
   if (!input) return TRACE(3, "{} error. Check the ptr cast", name);
   fileConfigReactorIs(name, {this, input});
-  mergeAll();
 }
 
 void InputSelector::mergeAll() {

@@ -45,6 +45,7 @@ class InputSelector : public Kuv::StateMachine {
 
  private:
   void handleInput(String const& name);
+  void follow(String const& name);
   void mergeAll();
   Ptr<Entry const> request(String const& fileName) const;
 };

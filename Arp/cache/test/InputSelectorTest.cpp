@@ -1,0 +1,25 @@
+// What several clients want of neighbour files, in one configuration.
+#include <gtest/gtest.h>
+
+#include "Arp/cache/InputSelector.h"
+
+namespace Arp::File {
+namespace {
+
+TEST(InputSelector, AsksForNothingAgainWhenItIsMadeAnew) {
+  auto const inputs = Pelmo::make<Kuv::Dir>();
+  for (auto const* client : {"one", "two"}) {
+    auto const input = Pelmo::make<Input::Config>();
+    input->fileEntryIs(client, Mode::fileRestore, 300)->opCountInc();
+    inputs->entityPtrIs(client, input);
+  }
+  auto const merged = Pelmo::make<Config>();
+  auto const select = [&] { Pelmo::make<InputSelector>({inputs, Pelmo::make<Input::Config>(), merged}); };
+  select();
+  EXPECT_EQ(merged->fileEntry().size(), 2u);
+  auto const watch = merged->fileEntryChanged().watch([](String const& name) { ADD_FAILURE() << name; });
+  select();
+}
+
+}  // namespace
+}  // namespace Arp::File

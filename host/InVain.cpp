@@ -4,12 +4,14 @@
 
 #include <filesystem>
 
+#include "Arp/Neigh.h"
 #include "Arp/cache/ArpZduSm.h"
 #include "Arp/view/AgentRunMode.h"
 #include "Arp/view/Toggles.h"
 #include "KernelMirror/Interfaces.h"
 #include "Kovnet/NetNs.h"
 #include "Model/ArpConfig.h"
+#include "Model/ArpNexthop.h"
 #include "Model/ArpTable.h"
 #include "Model/Virtual.h"
 
@@ -89,14 +91,20 @@ void neighbors(Configured const& configured, Lines& lines) {
   }
 }
 
+// What somebody asks for in a VRF. who: "fabric".
+void inVrf(String const& who, String const& vrfName, Interfaces const& wanted, InterfacesByVrf const& byVrf,
+           Lines& lines) {
+  auto const known = VrfName::fromText(vrfName);
+  auto const present = known ? byVrf.find(*known) : byVrf.end();
+  if (present == byVrf.end()) return lines.push_back(format("{} in VRF {}: there is no such VRF", who, vrfName));
+  missing(format("{}: VRF {} has", who, vrfName), wanted, present->second, lines);
+}
+
 void writer(String const& name, Arp::InputConfig const& config, InterfacesByVrf const& byVrf, Lines& lines) {
   if (config.source() == Arp::ArpSource())
     lines.push_back(format("{}: without a source its neighbours count for nothing", name));
   for (auto const& [vrfName, vrf] : config.vrf()) {
     auto const where = format("{} in VRF {}", name, vrfName);
-    auto const known = VrfName::fromText(vrfName);
-    auto const present = known ? byVrf.find(*known) : byVrf.end();
-    if (present == byVrf.end()) lines.push_back(format("{}: there is no such VRF", where));
     Interfaces wanted;
     for (auto const* entries : {&vrf->ipv4_, &vrf->ipv6_}) {
       for (auto const& [key, entry] : entries->walk()) {
@@ -106,8 +114,21 @@ void writer(String const& name, Arp::InputConfig const& config, InterfacesByVrf 
         if (key.intfId != IntfId()) wanted.insert(key.intfId);
       }
     }
-    if (present != byVrf.end()) missing(format("{}: VRF {} has", name, vrfName), wanted, present->second, lines);
+    inVrf(name, vrfName, wanted, byVrf, lines);
   }
+}
+
+void nextHops(String const& vrfName, Arp::RibNextHop::RequestSet const& requests, InterfacesByVrf const& byVrf,
+              Lines& lines) {
+  Interfaces wanted;
+  for (auto const& [nextHop, count] : requests.request()) {
+    if (Arp::eligibleMonitoredNextHopEntry(nextHop.intfId, nextHop.ipGenAddr)) {
+      wanted.insert(nextHop.intfId);
+    } else {
+      lines.push_back(format("next hops in VRF {}: {} is no neighbour on an interface", vrfName, nextHop));
+    }
+  }
+  inVrf("next hops", vrfName, wanted, byVrf, lines);
 }
 
 // Nobody but the file tells the MACs with which the switch answers for others.
@@ -170,6 +191,11 @@ Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
   neighbors(*configuredNeighbors(stateDatabase), lines);
   for (auto const& [name, config] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
     if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config)) writer(name, *known, byVrf, lines);
+  }
+  for (auto const& [vrfName, requests] :
+       Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/ribNextHop/request")->entityPtr()) {
+    if (auto const known = boost::dynamic_pointer_cast<Arp::RibNextHop::RequestSet>(requests))
+      nextHops(vrfName, *known, byVrf, lines);
   }
   proxies(stateDatabase, lines);
   savedNeighbors(stateDatabase, lines);

@@ -56,8 +56,10 @@ struct Host {
   void answersIs(bool answers) {  // without: it hears everything and says nothing
     Net::run("tc -n " + in.name + " qdisc replace dev eth0 root pfifo limit " + (answers ? "1000" : "0"));
   }
-  void pluggedIs(bool plugged) {  // without: the port is up and has no carrier
+  void pluggedIs(bool plugged) {  // without: the port is up and has no carrier, which it may take a second to notice
     in.ip(String("link set eth0 ") + (plugged ? "up" : "down"));
+    auto const isLost = [&] { return port.in.ip("link show dev " + port.device).find("NO-CARRIER") != String::npos; };
+    if (!plugged) Net::eventually(isLost);
   }
   void answersForAll(String const& prefix) {  // IPv4; of IPv6 each address is a device's own
     in.ip("route add local " + prefix + " dev eth0");

@@ -325,16 +325,20 @@ TEST_F(Announce, AnAddressIsToldWhicheverPartComesLast) {
   ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
   sw.pass(5);
   auto const& in = host.port.in;
-  for (auto const& [off, on] : {std::pair("link set Management1 down", "link set Management1 up"),
-                                {"address flush dev Management1", "address add 10.0.0.1/24 dev Management1"},
-                                {"link set Management1 name other0", "link set other0 name Management1"}}) {
-    in.ip("link set Management1 up");
-    in.ip(off);
+  struct {
+    char const* part;
+    std::function<void()> off, on;
+  } const parts[] = {
+      {"device", [&] { in.ip("link set Management1 down"); }, [&] { in.ip("link set Management1 up"); }},
+      {"address", [&] { in.ip("address flush dev Management1"); },
+       [&] { in.ip("address add 10.0.0.1/24 dev Management1"); }},
+      {"name", [&] { in.rename("Management1", "other0"); }, [&] { in.rename("other0", "Management1"); }}};
+  for (auto const& [part, off, on] : parts) {
+    off();
     sw.pass(5);
     wire.clear();
-    in.ip(on);
-    if (!String(on).starts_with("address")) in.ip("link set Management1 up");
-    EXPECT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; })) << on;
+    on();
+    EXPECT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; })) << part;
     sw.pass(5);
   }
 }

@@ -121,10 +121,14 @@ struct Random : testing::TestWithParam<unsigned> {
   }
   // The two devices swap their names, and the kernel's neighbours stay with the devices.
   void swapNames() {
-    bed->blue.ip("link set Ethernet1 name other");
+    auto const rename = [&](IntfId intfId, char const* from, char const* to) {
+      if (!bed->blue.rename(from, to))
+        std::erase_if(world.learned, [&](auto const& each) { return each.first.second == intfId; });
+    };
+    rename(e1, "Ethernet1", "other");
     if (upTo(2)) Kuv::activityManager().turn(0);
-    bed->blue.ip("link set Ethernet2 name Ethernet1");
-    bed->blue.ip("link set other name Ethernet2");
+    rename(e2, "Ethernet2", "Ethernet1");
+    rename(e1, "other", "Ethernet2");
     auto const other = [](IntfId intfId) { return intfId == e1 ? e2 : e1; };
     std::map<std::pair<String, IntfId>, String> learned;
     for (auto const& [key, mac] : world.learned) learned[{key.first, other(key.second)}] = mac;

@@ -240,8 +240,8 @@ TEST_F(StatusManagers, ARenamedDeviceTakesItsLearnedNeighboursAlong) {
   learn("fe80::2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::2 Ethernet1 " + mac6 + " learned 1"}));
   ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
-  blue.ip("link set Ethernet1 name Ethernet3");
-  ASSERT_TRUE(publishes({"fe80::2 Ethernet3 " + mac6 + " learned 1"}));
+  auto const keepsThem = blue.rename("Ethernet1", "Ethernet3");
+  ASSERT_TRUE(publishes(keepsThem ? Lines{"fe80::2 Ethernet3 " + mac6 + " learned 1"} : Lines()));
 }
 
 // Nobody has told the manager yet, so it gives the neighbour to the kernel under the old index.
@@ -251,9 +251,9 @@ TEST_F(StatusManagers, ANeighbourThatIsConfiguredWhilePortsExchangeTheirNamesSta
   bed->routeIs("2001:db8::/64", {e1, e2});
   bed->active();
   ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
-  blue.ip("link set Ethernet1 name other");
-  blue.ip("link set Ethernet2 name Ethernet1");
-  blue.ip("link set other name Ethernet2");
+  blue.rename("Ethernet1", "other");
+  blue.rename("Ethernet2", "Ethernet1");
+  blue.rename("other", "Ethernet2");
   bed->configure("10.1.0.7", e1, mac7);
   bed->configure("2001:db8::7", e1, mac7);
   Lines const all{"10.1.0.7 Ethernet1 " + mac7 + " static 50", "2001:db8::7 Ethernet1 " + mac7 + " static 50"};
@@ -270,12 +270,14 @@ TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
   learn("fe80::2", "Ethernet1", mac6);
   learn("10.7.0.2", "Management1", mac6);
   ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
-  blue.ip("link set Ethernet1 name other");
-  blue.ip("link set Management1 name Ethernet1");
-  blue.ip("link set other name Management1");
-  ASSERT_TRUE(publishes({"fe80::2 Management1 " + mac6 + " learned 1", "fe80::7 Ethernet1 " + mac7 + " static 50"}));
+  auto const keepsThem = blue.rename("Ethernet1", "other");
+  blue.rename("Management1", "Ethernet1");
+  blue.rename("other", "Management1");
+  Lines all{"fe80::7 Ethernet1 " + mac7 + " static 50"};
+  if (keepsThem) all.insert(all.begin(), "fe80::2 Management1 " + mac6 + " learned 1");
+  ASSERT_TRUE(publishes(all));
   EXPECT_FALSE(bed->inKernel("fe80::7", "Management1", mac7));
-  blue.ip("link set Management1 name other");
+  blue.rename("Management1", "other");
   ASSERT_TRUE(publishes({"fe80::7 Ethernet1 " + mac7 + " static 50"}));
   learn("fe80::3", "other", mac6);  // nobody's
   pass(1);

@@ -177,9 +177,9 @@ TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
   Net::ip("link set Ethernet9 netns blue");
   ASSERT_TRUE(comes([&] { return vrfOf(IntfId("Ethernet9")) == "blue"; }));
   EXPECT_EQ(eth->intfStatus().size(), 3u);
-  std::vector<String> told;
+  std::vector<String> told;  // not of Ethernet9: which namespace tells first of its move is luck
   for (auto const& record : capture.records) {
-    if (record.level == 0) told.push_back(record.text);
+    if (record.level == 0 && record.text.starts_with("Ethernet1 ")) told.push_back(record.text);
   }
   EXPECT_EQ(told, (std::vector<String>{"Ethernet1 in VRF blue is not served: VRF default has one already",
                                        "Ethernet1 in VRF blue is served from now on"}));

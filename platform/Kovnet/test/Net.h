@@ -61,6 +61,19 @@ struct Namespace {
     Kovnet::InNetNs const inside(this->name.c_str());
     if (!(std::ofstream("/proc/sys/net/" + name) << value << std::flush)) throw std::runtime_error(name);
   }
+  // Whether its neighbours are still there: before 6.2 Linux renames devices only while they are down, without them.
+  bool rename(String const& device, String const& name) const {
+    auto const command = "link set " + device + " name " + name;
+    try {
+      ip(command);
+      return true;
+    } catch (std::runtime_error const&) {
+      ip("link set " + device + " down");
+      ip(command);
+      ip("link set " + name + " up");
+      return false;
+    }
+  }
   unsigned ifIndex(String const& device) const {
     Kovnet::InNetNs const inside(name.c_str());
     return inside ? if_nametoindex(device.c_str()) : 0;

@@ -41,7 +41,7 @@ TEST(Host, AnswersForBothFamiliesUntilItIsSilentOrUnplugged) {
   EXPECT_TRUE(sw.comes([&] { return wire.frames(Frame::reply).size() == 1; }));
 
   host.pluggedIs(false);
-  EXPECT_TRUE(sw.comes([&] { return sw.in("blue").ip("link show Ethernet2").find("NO-CARRIER") != String::npos; }));
+  EXPECT_NE(sw.in("blue").ip("link show Ethernet2").find("NO-CARRIER"), String::npos);
 }
 
 }  // namespace

@@ -30,6 +30,10 @@ struct Random : testing::TestWithParam<unsigned> {
     } catch (std::runtime_error const&) {  // it was so already
     }
   }
+  void rename(VrfName const& vrf, String const& device, String const& name) {
+    note("{}: {} becomes {}", vrf, device, name);
+    if (sw.in(vrf).ifIndex(device)) sw.in(vrf).rename(device, name);
+  }
   // The kernel takes a second to give a device that has come up its own IPv6 address.
   bool isAddressed(VrfName const& vrf) {
     String const device = " dev " + port(vrf);
@@ -129,7 +133,7 @@ void Random::step() {
       return intf ? intf->attachedRoutesIs(on) : void();
     }
     case 10: note("time goes by"); return sw.pass(any(40));
-    case 15: return ip(vrf, on ? "link set " + device + " name other" : "link set other name " + device);
+    case 15: return on ? rename(vrf, device, "other") : rename(vrf, "other", device);
   }
 }
 
@@ -145,7 +149,7 @@ TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
   }
   for (VrfName const vrf : {"blue", "red"}) {
     sw.fibReadyIs(vrf, true);
-    ip(vrf, "link set other name " + port(vrf));
+    rename(vrf, "other", port(vrf));
   }
   auto const ids = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMap();
   sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus")

@@ -82,6 +82,7 @@ bool ArpManagerBase::mayStandOn(IpGenAddr const& addr, IntfId intfId, Adjacency 
 }
 
 void ArpManagerBase::settleConfigured(IpGenAddr const& addr, Adjacency const& at) {
+  if (at.state == State::none && !configuredIntfs(addr).empty()) TRACE(6, "neighbor {} has no route", addr);
   auto const installed = permanentIntfs(addr);
   for (auto const& via : at.vias) {
     if (!permanentStatusHas({addr, via.intfId}) && mayStandOn(addr, via.intfId, at))

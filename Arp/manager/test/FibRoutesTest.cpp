@@ -646,8 +646,12 @@ TEST(FibRoute, EverybodyIsLookedAtAgainWhenTheRoutesAreReady) {
   bed->fibRoutes->routeDel(Prefix("10.9.0.0/24"));
   pass(1);
   EXPECT_TRUE(bed->monitored->nextHopHas({nexthop, e1}));
+  Pelmo::TraceCapture const traces;
   bed->fibReady->readyIs(true);
   EXPECT_TRUE(comes([&] { return !bed->monitored->nextHopHas({nexthop, e1}); }));
+  EXPECT_TRUE(std::any_of(traces.records.begin(), traces.records.end(), [](auto const& trace) {
+    return trace.level == 6 && trace.text == "neighbor 10.8.0.7 has no route";
+  }));
   bed->fecs->fecDirectIs({tunnel, {{{}, e1}}});
   EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
 }

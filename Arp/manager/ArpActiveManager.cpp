@@ -37,8 +37,11 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
     followInputStatus(intfId);
     for (auto const& [addr, entry] : intfStatus->entry()) {
       permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
-      if (entry.type == ArpType::dynamic() && !(config && config->fromIpIntfId(addr, intfId).type == entry.type))
-        deleteInputStatusEntry(addr, intfId);  // nobody names it as learned any more
+      if (entry.type != ArpType::dynamic()) continue;
+      bool const named = config && config->fromIpIntfId(addr, intfId).type == entry.type;  // as learned, still
+      // The entry may be the other supervisor's. What this kernel lacks is written anew, and so handed over.
+      if (!named || entryInKniArpStatus(addr, intfIdToIfIndex(intfId)) == Quarm::Found::no)
+        deleteInputStatusEntry(addr, intfId);
     }
   }
   watch(active.fibReadyVrf, &FibReadyVrf::readyChanged, &ArpActiveManager::handleFibReadyVrf);

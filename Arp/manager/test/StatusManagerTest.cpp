@@ -504,8 +504,13 @@ TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
   bed->unconfigure("10.1.0.7", e1);
   bed->none();
   bed->takeEvents();
+  bed->configure("10.1.0.5", e1, mac7, 150, ArpType::dynamic());
+  bed->inputStatus->afIntfIs(Kovnet::ipv4(), e1)
+      ->entryIs({IpGenAddr("10.1.0.5"), e1, EthAddr(mac7), 150, ArpType::dynamic()});
+  all = right;
+  all.insert(all.begin() + 1, "10.1.0.5 Ethernet1 " + mac7 + " learned 150");  // the other supervisor had installed it
   bed->active();
-  ASSERT_TRUE(publishes(right));
+  ASSERT_TRUE(publishes(all));
   auto events = bed->takeEvents();
   std::erase_if(events, [](String const& event) { return event[0] == '+'; });  // who stays is told of once more
   EXPECT_EQ(events, (Lines{"- 10.9.0.2 Ethernet1 0.0.0.0/0"}));

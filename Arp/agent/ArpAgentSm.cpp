@@ -46,6 +46,8 @@ void ArpAgentSm::handleAsyncReadyStatus() {
 }
 
 void ArpAgentSm::handleRedundancyMode() {
+  if (in.agent->isBuilt()) return;
+  in.agent->redundancySm()->handleRedundancyMode();  // the run mode may still be that of the mode before
   if (!in.agent->isBuilt()) handleAgentRunMode();
 }
 

@@ -99,6 +99,9 @@ TEST_P(Redundancy, AStandbyThatLearnsItsRoleLateIsOne) {
   sw.supervisor(0, 1);
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return sw.agent->agentRunMode()->isActive(); }));
+  sw.services.stateDatabase->entityDel("redundancy/fileReplication/status");
+  sw.at<FileReplication::Status>("redundancy/fileReplication/status");
+  sw.runner->mountsComplete(Statehub::mountSuccess_);
   sw.supervisor(3, 3);
   ASSERT_TRUE(sw.shows(inDefault));
   EXPECT_TRUE(sw.agent->agentRunMode()->isStandby());

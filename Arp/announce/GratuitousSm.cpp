@@ -17,7 +17,12 @@ template <class Family> GratuitousSm<Family>::ManagedIntfSm::ManagedIntfSm(Input
   this->watch(vrfs, &AllVrfDir::deviceIntfStatusDirChanged, &ManagedIntfSm::handleNamespace);
   Family::watchAddresses(
       *in.status, [this](auto changed, auto handler) { this->watch(in.status, changed, handler); },
-      [this](IpGenAddr const& address) { handleAddr(address); });
+      [this](IpGenAddr const& address) {
+        auto const intfId = in.status->intfId();
+        // It is announced below. A MAC that has changed just before is not announced for it once more.
+        if (in.machine->changingIntfsHas(intfId)) in.machine->told_[intfId].insert({announcedIn_, address});
+        handleAddr(address);
+      });
   this->follow(in.status);
 }
 

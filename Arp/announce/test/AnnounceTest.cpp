@@ -78,13 +78,13 @@ struct Announce : testing::Test {
 };
 
 TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
-  auto& host = this->host("red", "Management1", "");
+  auto& host = this->host("red", "Management1", "", newMac);
   this->host("blue", "Management2", "10.0.2.1/24").port.in.ip("link set Management2 down");  // it waits all the time
   sw.start();
   sw.pass(10);
   Recorder wire(host.eth0);  // at the port it would hold red's namespace open
   auto const line = [](char const* kind, char const* address) {
-    return Kuv::format("{} {} {}", kind, address, bridgeMac);
+    return Kuv::format("{} {} {}", kind, address, newMac);
   };
   Lines const four{line("request", "10.0.0.1"), line("reply", "10.0.0.1"), line("request", "10.0.0.1"),
                    line("reply", "10.0.0.1")};

@@ -38,8 +38,14 @@ Table::ArpEntry ArpActiveManager::getQuarmEntry(IpGenAddr const& addr, IntfId in
 void ArpActiveManager::updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId) {
   if (getQuarmEntry(addr, intfId) != Table::ArpEntry()) quarmedArpEntryIs(addr, intfId);
 }
-void ArpActiveManager::updateQuarmEntry(Table::ArpEntry const& entry) { quarmEntries().set(entry); }
-Table::ArpEntry ArpActiveManager::arpQuarmEntryDel(Table::ArpKey const& key) { return quarmEntries().del(key); }
+void ArpActiveManager::updateQuarmEntry(Table::ArpEntry const& entry) {
+  if (quarmEntries().set(entry)) announce(entry.key.addr, entry.key.intfId);
+}
+Table::ArpEntry ArpActiveManager::arpQuarmEntryDel(Table::ArpKey const& key) {
+  auto const entry = getQuarmEntry(key.addr, key.intfId);
+  withdraw(key.addr, key.intfId);
+  return entry;
+}
 
 // ---- by the FIB's own routes
 

@@ -42,6 +42,20 @@ TEST_F(StatusManagers, ANeighbourThatTheKernelResolvesIsPublishedAndLeavesWithIt
   EXPECT_EQ(bed->takeEvents(), (Lines{"- 10.1.0.2 Ethernet1 10.1.0.0/24"}));
 }
 
+TEST_F(StatusManagers, ADirectChangeOfTheTableReachesTheHostRoutes) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  learn("10.1.0.2", "Ethernet1", mac6);
+  ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
+  bed->takeEvents();
+  auto const manager = bed->arpStatusManager();
+  auto entry = manager->getQuarmEntry(IpGenAddr("10.1.0.2"), e1);
+  entry.source = 50;
+  manager->updateQuarmEntry(entry);
+  EXPECT_EQ(manager->arpQuarmEntryDel(entry.key), entry);
+  EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24", "- 10.1.0.2 Ethernet1 10.1.0.0/24"}));
+}
+
 TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   bed->active();
   learn("10.9.0.5", "Ethernet1", mac7);

@@ -1,7 +1,5 @@
 #include "host/InVain.h"
 
-#include <net/if.h>
-
 #include <filesystem>
 
 #include "Arp/Neigh.h"
@@ -9,6 +7,7 @@
 #include "Arp/view/AgentRunMode.h"
 #include "Arp/view/Toggles.h"
 #include "KernelMirror/Interfaces.h"
+#include "Kovnet/KernelFeed.h"
 #include "Kovnet/NetNs.h"
 #include "Model/ArpConfig.h"
 #include "Model/ArpNexthop.h"
@@ -21,7 +20,10 @@ using Kuv::format;
 using Lines = std::vector<String>;
 using Configured = Arp::Lib::NeighborResolution::Config::SourceRoot;
 using Interfaces = std::set<IntfId>;
-using InterfacesByVrf = std::map<VrfName, Interfaces>;  // the devices that there are
+// The devices that there are, and their addresses. Under the empty name are those of all.
+using Ports = std::map<IntfId, std::vector<IpGenAddrWithMask>>;
+using PortsByVrf = std::map<String, Ports>;
+using Neighbors = std::map<Arp::InputConfigKey, EthAddr>;
 
 Ptr<Configured const> configuredNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase) {
   return Mirror::entityAt<Configured>(stateDatabase, "arp/neighborResolution/config/cli");
@@ -40,19 +42,31 @@ void vrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
   }
 }
 
-Interfaces interfacesIn(NamespaceName const& ns) {
-  Interfaces interfaces;
-  Kovnet::InNetNs const inside(ns.c_str());
-  auto* const devices = inside ? if_nameindex() : nullptr;
-  for (auto const* device = devices; device && device->if_index; ++device) {
-    if (auto const intfId = Kovnet::stringToOxaIntf(device->if_name)) interfaces.insert(*intfId);
+struct Reader : Kovnet::KernelFeed::Sink {
+  Ports ports;
+  std::map<U32, IntfId> names;
+  void passBegins() override {}
+  void link(Kovnet::KernelLink const& link, bool) override {
+    if (auto const intfId = Kovnet::stringToOxaIntf(link.deviceName)) ports[names[link.ifIndex] = *intfId];
   }
-  if (devices) if_freenameindex(devices);
-  return interfaces;
+  void address(Kovnet::KernelAddress const& address, bool) override {
+    if (!names.contains(address.ifIndex)) return;
+    for (auto const intfId : {names[address.ifIndex], IntfId()}) ports[intfId].push_back(address.addr);
+  }
+  void neighbor(Kovnet::KernelNeighbor const&, bool) override {}
+};
+
+Ports portsIn(NamespaceName const& ns) try {
+  Reader reader;
+  Kovnet::KernelFeed feed(ns, reader);
+  while (feed.readPass()) continue;
+  return reader.ports;
+} catch (Kuv::Errno const&) {
+  return {};  // there is no such namespace
 }
 
 // They may still come, but none whose name was typed wrong. whoHas: "the VRFs have".
-void missing(String const& whoHas, Interfaces const& wanted, Interfaces const& present, Lines& lines) {
+void missing(String const& whoHas, Interfaces const& wanted, Ports const& present, Lines& lines) {
   String names;
   for (auto const intfId : wanted) {
     if (!present.contains(intfId)) names += format(" {}", intfId);
@@ -60,9 +74,8 @@ void missing(String const& whoHas, Interfaces const& wanted, Interfaces const& p
   if (!names.empty()) lines.push_back(format("{} no such devices yet:{}", whoHas, names));
 }
 
-void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, InterfacesByVrf const& byVrf, Lines& lines) {
-  Interfaces present, wanted;
-  for (auto const& [name, some] : byVrf) present.insert(some.begin(), some.end());
+void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, Ports const& present, Lines& lines) {
+  Interfaces wanted;
   if (present.empty())
     lines.push_back("there is nobody to serve yet: no device has an interface's name, such as Ethernet1");
   for (auto const& [name, intf] : Mirror::entityAt<Arp::Config>(stateDatabase, "arp/config")->arpIntfConfig()) {
@@ -78,47 +91,72 @@ void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, InterfacesByV
   missing("the VRFs have", wanted, present, lines);
 }
 
-void neighbor(String const& where, IpGenAddr const& addr, EthAddr mac, Lines& lines) {
-  if (!addr.isUnicast() || addr.isLoopback()) lines.push_back(format("{}: {} is no neighbour's address", where, addr));
+// strangers: those in no network of their port.
+void neighbor(String const& where, Arp::InputConfigKey const& key, EthAddr mac, Ports const& ports, String& strangers,
+              Lines& lines) {
+  auto const& [addr, intfId] = key;
   if (mac.isZero()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
+  if (!addr.isUnicast() || addr.isLoopback())
+    return lines.push_back(format("{}: {} is no neighbour's address", where, addr));
+  if (addr.isV6() && intfId == IntfId())
+    return lines.push_back(format("{}: {} is an IPv6 neighbour without an interface", where, addr));
+  auto const port = ports.find(intfId);
+  if (port == ports.end()) return;
+  bool known = addr.isLinkLocal();
+  for (auto const& own : port->second) {
+    if (own.addr() == addr) return lines.push_back(format("{}: {} is the switch's own address", where, addr));
+    known |= own.contains(addr);
+  }
+  if (!known) strangers += format(" {}", addr);
 }
 
-void neighbors(Configured const& configured, Lines& lines) {
+// Their ports may still get an address. where: "fabric in VRF blue".
+void neighbors(String const& where, Neighbors const& wanted, Ports const& ports, Lines& lines) {
+  String strangers;
+  for (auto const& [key, mac] : wanted) neighbor(where, key, mac, ports, strangers, lines);
+  if (!strangers.empty())
+    lines.push_back(format("{}: these neighbours are in no network of their port yet:{}", where, strangers));
+}
+
+void neighbors(Configured const& configured, Ports const& ports, Lines& lines) {
   for (auto const& [intfId, intf] : configured.interface()) {
-    auto const where = format("{}", intfId);
-    for (auto const& [addr, mac] : intf->v4Neighbor()) neighbor(where, addr, mac, lines);
-    for (auto const& [addr, mac] : intf->v6Neighbor()) neighbor(where, addr, mac, lines);
+    Neighbors wanted;
+    for (auto const* some : {&intf->v4Neighbor_, &intf->v6Neighbor_}) {
+      for (auto const& [addr, mac] : some->walk()) wanted[{addr, intfId}] = mac;
+    }
+    neighbors(format("{}", intfId), wanted, ports, lines);
   }
 }
 
 // What somebody asks for in a VRF. who: "fabric".
-void inVrf(String const& who, String const& vrfName, Interfaces const& wanted, InterfacesByVrf const& byVrf,
-           Lines& lines) {
-  auto const known = VrfName::fromText(vrfName);
-  auto const present = known ? byVrf.find(*known) : byVrf.end();
+void inVrf(String const& who, String const& vrfName, Interfaces const& wanted, PortsByVrf const& byVrf, Lines& lines) {
+  auto const present = byVrf.find(vrfName);
   if (present == byVrf.end()) return lines.push_back(format("{} in VRF {}: there is no such VRF", who, vrfName));
   missing(format("{}: VRF {} has", who, vrfName), wanted, present->second, lines);
 }
 
-void writer(String const& name, Arp::InputConfig const& config, InterfacesByVrf const& byVrf, Lines& lines) {
+void writer(String const& name, Arp::InputConfig const& config, PortsByVrf const& byVrf, Lines& lines) {
   if (config.source() == Arp::ArpSource())
     lines.push_back(format("{}: without a source its neighbours count for nothing", name));
   for (auto const& [vrfName, vrf] : config.vrf()) {
     auto const where = format("{} in VRF {}", name, vrfName);
     Interfaces wanted;
+    Neighbors all;
     for (auto const* entries : {&vrf->ipv4_, &vrf->ipv6_}) {
       for (auto const& [key, entry] : entries->walk()) {
         if (entry.key() != key)
           lines.push_back(format("{}: what stands under {} names another address or interface", where, key));
-        neighbor(where, key.addr, entry.ethAddr, lines);
+        all[key] = entry.ethAddr;
         if (key.intfId != IntfId()) wanted.insert(key.intfId);
       }
     }
+    auto const ports = byVrf.find(vrfName);
+    neighbors(where, all, ports == byVrf.end() ? Ports() : ports->second, lines);
     inVrf(name, vrfName, wanted, byVrf, lines);
   }
 }
 
-void nextHops(String const& vrfName, Arp::RibNextHop::RequestSet const& requests, InterfacesByVrf const& byVrf,
+void nextHops(String const& vrfName, Arp::RibNextHop::RequestSet const& requests, PortsByVrf const& byVrf,
               Lines& lines) {
   Interfaces wanted;
   for (auto const& [nextHop, count] : requests.request()) {
@@ -185,10 +223,14 @@ Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
   Lines lines;
   auto const all = Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0));
   vrfs(*all, lines);
-  InterfacesByVrf byVrf;
-  for (auto const& [name, vrf] : all->vrf()) byVrf[name] = interfacesIn(vrf->networkNamespace());
-  interfaces(stateDatabase, byVrf, lines);
-  neighbors(*configuredNeighbors(stateDatabase), lines);
+  PortsByVrf byVrf;
+  Ports ports;
+  for (auto const& [name, vrf] : all->vrf()) {
+    byVrf[name] = portsIn(vrf->networkNamespace());
+    ports.insert(byVrf[name].begin(), byVrf[name].end());
+  }
+  interfaces(stateDatabase, ports, lines);
+  neighbors(*configuredNeighbors(stateDatabase), ports, lines);
   for (auto const& [name, config] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
     if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config)) writer(name, *known, byVrf, lines);
   }

@@ -1,16 +1,18 @@
-// Who stands below which route, and whom a change of a route or a FEC concerns?
+// Files each address under its route, and finds the addresses that a change of a route or a FEC affects.
 //
-// An address has one place, below its present route, and stands in the set of that prefix with all that it is there: as
-// configured, for each interface for which it is configured; as a next hop; and as published, for each interface on
-// which it is in the neighbour table. The host routes are told of the latter, also when one moves. A set is there while
-// somebody stands in it: routes without neighbours cost nothing.
+// An address is filed in the set of its current route's prefix. It can have several entries there: one for each
+// interface on which it is configured, one if it is a next hop, and one for each interface on which it is published.
+// Published entries that are new or have moved are reported to the attached-route managers, which write the host
+// routes. A set exists only while it has entries, so routes without neighbours cost nothing.
 //
-// For each FEC there is a list of the prefixes whose neighbours depend on it, and for all VRFs together one of the VRFs
-// that use it. A host route through a tunnel is on the list of its FEC, too: it decides that the route above counts.
+// For each FEC, the manager has a list of the prefixes whose neighbours depend on it. Another list, which all VRFs
+// share, contains the VRFs that use the FEC. A host route through a tunnel is in the list of its FEC, too. When that
+// FEC changes, the host route may apply again instead of its parent.
 //
-// Concerned by a route is who stands below it, and who stands below the route above it and is covered by it. Without a
-// route above it is whoever is configured or a next hop and is covered: they stand nowhere. By a FEC it is who stands
-// below its prefixes. Learned neighbours that wait are concerned as well.
+// A change of a route affects two groups of addresses: those filed under the route itself, and those filed under its
+// parent route that it also covers. If there is no parent route, the second group consists of the covered addresses
+// without a route. A change of a FEC affects the addresses filed under its prefixes. Pending neighbours belong to these
+// groups, too.
 #include <algorithm>
 
 #include "Arp/manager/ArpManager.h"
@@ -18,7 +20,7 @@
 
 namespace Arp {
 
-// ---- whom it concerns
+// ---- affected addresses
 
 void ArpManagerBase::handleRoute(IpGenPrefix const& prefix) {
   TRACE(8, "vrf {} vrfId {} route {}", vrfName(), common.vrfId, prefix);
@@ -53,7 +55,7 @@ void ArpManagerBase::settleSomeOf(Dependent const& dependent) {
   }
 }
 
-// In the order of their addresses. Those below a more specific route are passed over; the null prefix covers all.
+// Skips addresses that are filed under a more specific route. The null prefix covers all addresses.
 void ArpManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
   int some = 1000;
@@ -118,19 +120,20 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
     });
     if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
   }
-  for (auto const intfId : moved) {  // who enters the neighbour table only now is told of then
+  // Neighbours that aren't in the neighbour table yet are reported when they are written to it.
+  for (auto const intfId : moved) {
     if (quarmEntries().has({common.vrfId, addr, intfId}))
       common.attHostAddDispatcher->dispatchAttachedHost({common.vrfId, now.prefix, addr, intfId});
   }
 }
 
-// The set in which it stands. One that is on its way out of the table has left it, and others need no route.
+// The prefix under which the neighbour is filed. There is none if the neighbour is being withdrawn, or needs no route.
 IpGenPrefix ArpManagerBase::attachedPrefix(IpGenAddr const& addr, IntfId intfId) const {
   return contains(publishedIntfs(addr), intfId) ? place(addr).prefix : Ipv4::noRoute();
 }
 
-// A manager before this one has left its sets. Host routes hang on the published neighbours; the rest is filled in
-// anew.
+// Takes over the sets of an earlier manager. Published neighbours stay, because their host routes depend on them. All
+// other entries are removed, and filed again later.
 void ArpManagerBase::takeUpPublished() {
   auto& sets = *fib.neighborsPerPrefix;
   for (auto const& [prefix, set] : sets.ipsForPrefix()) {
@@ -142,7 +145,7 @@ void ArpManagerBase::takeUpPublished() {
   }
 }
 
-// ---- on which FECs they depend
+// ---- dependencies on FECs
 
 void ArpManagerBase::getIntfsForPrefixList(PrefixList& list) const {
   Quarm::FibGen::Fec fec;

@@ -8,9 +8,9 @@
 
 namespace Arp {
 namespace {
-constexpr Kuv::Seconds longestWait = 30;  // of a pending neighbour, however often others become pending
+constexpr Kuv::Seconds longestWait = 30;  // after this, pending neighbours are retried even if more keep coming
 
-// The kernel holds what the entry says.
+// Whether the kernel has the MAC and type of the entry.
 bool agrees(InputStatusEntry const& entry, ArpGenEntryStatus const& kernel) {
   return entry.ethAddr == kernel.ethAddr && kernel.isStatic == (entry.type != ArpType::dynamic());
 }
@@ -38,16 +38,17 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
     for (auto const& [addr, entry] : intfStatus->entry()) {
       permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
       if (entry.type != ArpType::dynamic()) continue;
-      bool const named = config && config->fromIpIntfId(addr, intfId).type == entry.type;  // as learned, still
-      // The entry may be the other supervisor's. What this kernel lacks is written anew, and so handed over.
-      if (!named || entryInKniArpStatus(addr, intfIdToIfIndex(intfId)) == Quarm::Found::no)
+      bool const configured = config && config->fromIpIntfId(addr, intfId).type == entry.type;
+      // After a takeover, the entry may come from the other supervisor, whose kernel had the neighbour. If this kernel
+      // doesn't have it, the entry is deleted and written again, which adds the neighbour to this kernel too.
+      if (!configured || entryInKniArpStatus(addr, intfIdToIfIndex(intfId)) == Quarm::Found::no)
         deleteInputStatusEntry(addr, intfId);
     }
   }
   watch(active.fibReadyVrf, &FibReadyVrf::readyChanged, &ArpActiveManager::handleFibReadyVrf);
   watch(active.inputPerAfVrf, &Input::InputPerAfVrf::configChanged, &ArpActiveManager::handleInputConfig);
   followInputConfig();
-  // A predecessor's link-local neighbours. What is true now is taken up from the beginning.
+  // Drops the link-local neighbours of an earlier manager. They are collected again from the current state.
   if (!ipv4()) {
     active.dynamicLinkLocalsPerIntf->linkLocalsPerIntfDelAll();
     active.staticLinkLocalsPerIntf->linkLocalsPerIntfDelAll();
@@ -59,7 +60,7 @@ void ArpActiveManager::handleInitialized() {
   TRACE(8, "vrf {} nsId {} vrfId {}", vrfName(), common.nsId, common.vrfId);
   active.reconcileSm->startVrfReconcile(common.vrfId, managerAf());
 
-  for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);  // those of a manager before
+  for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);  // installed by an earlier manager
   handleInputConfigEntryAll();
   handleFibReadyVrf();
 }
@@ -83,7 +84,7 @@ void ArpActiveManager::followInterfaces(Ptr<typename Family::IntfStatuses const>
   for (auto const& [intfId, status] : Family::intfs(*statuses).walk()) followAddresses<Family>(intfId, status);
 }
 
-// An address that an interface has got may have brought it new neighbours.
+// Checks an interface's neighbours again when it gets an address: some may be valid only now.
 template <class Family>
 void ArpActiveManager::followAddresses(IntfId intfId, Ptr<typename Family::IntfStatus const> const& status) {
   if constexpr (Family::af == Kovnet::ipv4()) {
@@ -112,14 +113,14 @@ void ArpActiveManager::processIpNeigh(IntfId intfId, IpGenAddr const& addr, EthA
   auto const* const word = add ? "add" : "remove";
   TRACE(8, "{} vrf {} neighbor {} on {} => {} {}", word, vrfName(), addr, intfId, ethAddr, type);
   auto const device = common.deviceIntfStatusDir->intfStatusAndDeviceName(intfId);
-  // A neighbour may still have to go when its device has gone already.
+  // An interface that has lost its device keeps the last known index, so that its neighbours can still be deleted.
   U32 const ifIndex = device.ifIndex || add ? device.ifIndex : intfIdToIfIndex(intfId);
   if (!ifIndex) return TRACE(6, "could not find deviceName for interface {}", intfId);
   if (add && type != ArpType::dynamic()) return kernelAddRetrySm()->entryIs(intfId, addr);
 
   int const result = add ? ipNeighAddBase(ifIndex, addr, ethAddr, state) : ipNeighDelBase(ifIndex, addr, type);
   int const error = errno;
-  if (result == 0 || (!add && error == ENOENT)) return;  // the latter: it has left by itself
+  if (result == 0 || (!add && error == ENOENT)) return;  // ENOENT: it is gone already
   TRACE(1, "could not {} vrf {} neighbor {} on {} => {} {} : {}, {}", word, vrfName(), addr, intfId, ethAddr, type,
         error, std::strerror(error));
 }
@@ -148,14 +149,15 @@ void ArpActiveManager::processEntriesOnIntf(U32 ifIndex) {
   processAllInputStatusEntries(ifIndexToIntfId(ifIndex));
 }
 
-// What was installed there goes, should the device live on under another name; also what the kernel has not told yet.
+// The device may only have been renamed. It then keeps its neighbours, so the permanent ones are deleted here. They are
+// taken from the input status, because the kernel may not have reported all of them yet.
 void ArpActiveManager::handleDeviceDel(IntfId intfId, U32 ifIndex) {
   kernelAddRetrySm()->delIntfEntries(intfId);
   auto const status = active.inputStatusVrf->afIntfConst(managerAf(), intfId);
   if (!status) return;
   for (auto const& [addr, entry] : status->entry()) {
     if (entry.type == ArpType::dynamic()) continue;
-    if (ipNeighDelBase(ifIndex, addr, entry.type) == -ENODEV) return;  // it has gone, and they with it
+    if (ipNeighDelBase(ifIndex, addr, entry.type) == -ENODEV) return;  // the device is gone, and its neighbours with it
   }
 }
 
@@ -223,7 +225,7 @@ void ArpActiveManager::handleInputStatusEntry(IntfId intfId, IpGenAddr const& ad
 
   TRACE(8, "deleted vrf {} neighbor {} on {}", vrfName(), addr, intfId);
   auto const work = processInputStatusSm(intfId);
-  if (!work || work->task()->taskCurrentlyRunning()) return;  // running, it finds out by itself
+  if (!work || work->task()->taskCurrentlyRunning()) return;  // a running task skips missing entries
   work->backlogDel(addr);
   if (work->backlogSize() == 0) processInputStatusSmDel(intfId);
 }
@@ -264,7 +266,7 @@ void ArpActiveManager::processAllInputStatusEntries(IntfId intfId) {
   for (auto const& [addr, entry] : status->entry()) {
     if (entry.type == ArpType::dynamic()) continue;
     if (!work) work = processInputStatusSmIs(intfId, {getMgrWrapper(), intfId, active.scheduler});
-    kernelAddRetrySm()->entryDel(intfId, addr);  // the work hands it over again
+    kernelAddRetrySm()->entryDel(intfId, addr);  // the task below adds it again
     work->backlogIs(addr);
   }
   if (!work) return;
@@ -272,7 +274,7 @@ void ArpActiveManager::processAllInputStatusEntries(IntfId intfId) {
   work->task()->scheduleTask();
 }
 
-// ---- what the kernel reports, against what it is to hold
+// ---- comparing the kernel's neighbours with the input status
 
 bool ArpActiveManager::isConfiguredPermanent(IpGenAddr const& addr, IntfId intfId) const {
   auto const config = active.inputPerAfVrf->config();
@@ -314,9 +316,9 @@ ArpSource ArpActiveManager::identifyArpSource(ArpGenEntryStatus const& kernel, I
   return entry && agrees(*entry, kernel) ? entry->source : ArpSource(1);
 }
 
-// ---- the clock of the pending queue
+// ---- the timer of the pending queue
 
-// It comes some time after the latest neighbour has become pending, but not ever later when more and more do.
+// Each new pending neighbour postpones the timer, but it fires after longestWait at the latest.
 void ArpActiveManager::timerStart() {
   auto const now = Kuv::System::currentTime();
   if (retry_.timeMin() == Kuv::never) retrySince_ = now;

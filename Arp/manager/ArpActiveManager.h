@@ -1,31 +1,33 @@
-// A neighbour manager that also tells the kernel what to hold. Neighbour engines are made on it.
+// The common base class of the two neighbour engines, ArpStatusManager and ArpManager. Unlike a standby manager, it
+// also adds neighbours to the kernel and deletes them there.
 //
-// It follows the kernel, the configuration and the interfaces, and knows what is to be done with a neighbour that comes
-// from there. Where a neighbour belongs it does not know. That says the engine, when it is asked two questions: may a
-// neighbour stand on this interface (mayStandOn), and: put this address right (settleAddress). The concerns have files
-// of their own:
+// It follows the kernel, the configuration and the interfaces, and handles each change of a neighbour. It doesn't
+// decide on which interfaces an address may be a neighbour. The engine does, mainly through three virtual functions:
+// mayStandOn answers this question for one interface, settleAddress updates an address on all its interfaces, and
+// processKniEntryAdd handles a neighbour that the kernel reports. Each subject has its own file:
 //
-//   KernelNeighbors.cpp      the kernel reports a neighbour, or has lost it
-//   ConfiguredNeighbors.cpp  somebody configures one
-//   LinkLocalNeighbors.cpp   IPv6 link-local ones belong to an interface, whatever the engine says
+//   KernelNeighbors.cpp      the kernel has added, changed or removed a neighbour
+//   ConfiguredNeighbors.cpp  the configuration of a neighbour has changed
+//   LinkLocalNeighbors.cpp   IPv6 link-local neighbours, which belong to an interface and need no route
 //   RestartReview.cpp        after a start, kernel and neighbour table are compared entry by entry
 //
-// The input status says what the kernel is to hold: for each interface an entry with the MAC, permanent or learned.
-// Whoever wants a neighbour in the kernel writes it there; whoever wants it gone deletes it there and in the kernel.
-// Every entry that is written is handed over to the kernel, and again whenever the interface comes back:
+// The input status lists the neighbours that the kernel should have: for each interface, their addresses, MACs and
+// types. To add a neighbour to the kernel, write it to the input status. To remove one, delete it from both. The
+// manager passes each new or changed entry on to the kernel:
 //
-//   learned     is written at once, and not again
-//   permanent   goes through the retry queue, which repeats it until the kernel is seen to hold it
+//   learned     is added once, immediately
+//   permanent   goes through the retry queue, which repeats the add until the kernel reports the neighbour; the same
+//               happens whenever the interface comes back up
 //
-// When the kernel reports a neighbour that disagrees with its permanent entry, the report is not believed and the entry
-// is handed over again (validateKniEntry).
+// If the kernel reports a neighbour whose MAC or type differs from its permanent entry, the manager doesn't publish it,
+// but adds the permanent entry again (validateKniEntry).
 //
-// A neighbour that the engine does not want to publish yet waits in the pending queue, which offers it again every few
-// seconds.
+// A neighbour that can't be published yet, for example because its route is missing, waits in the pending queue, which
+// retries it every few seconds.
 //
-// What concerns many neighbours, as a route does, only puts their addresses into the backlog of addresses to be
-// settled. Each is decided there by what is true then, in slices. Until the backlog is empty the VRF's review is not
-// complete.
+// An event that affects many neighbours, such as a route change, only adds their addresses to a backlog. A task works
+// through it in slices, and calls settleAddress for each address, which uses the state at that moment. The review of
+// the VRF isn't complete until the backlog is empty.
 #pragma once
 
 #include <algorithm>
@@ -80,8 +82,8 @@ class ArpActiveManager : public ArpManagerCommon {
   Ptr<KernelNetInfo::ArpIntfStatus const> kniArpStatus() const { return common.kniArpStatus; }
   InputStatusVrf* inputStatusVrf() const { return active.inputStatusVrf.get(); }
 
-  // The kernel's neighbours. A permanent one is added through the retry queue. The two calls give 0, or a failure with
-  // its cause in errno.
+  // The kernel's neighbours. processIpNeigh adds permanent ones through the retry queue. The other two functions return
+  // 0, or the negated error number, which is then also in errno.
   void processIpNeigh(IntfId intfId, IpGenAddr const& addr, EthAddr const& ethAddr, bool add, ArpType type,
                       NeighState state);
   int ipNeighAddBase(U32 ifIndex, IpGenAddr const& addr, EthAddr const& ethAddr, NeighState const& state);
@@ -90,26 +92,27 @@ class ArpActiveManager : public ArpManagerCommon {
 
   // The input status.
   Kuv::Optional<InputStatusEntry> inputStatusEntry(IpGenAddr const& addr, IntfId intfId) const;
-  void processInputStatusEntryAdd(IpGenAddr const& addr, IntfId intfId);  // hands an entry over
+  void processInputStatusEntryAdd(IpGenAddr const& addr, IntfId intfId);  // adds the entry to the kernel
   void handleGenEntryInputStatus(IpGenAddr const& addr, IntfId intfId) { processInputStatusEntryAdd(addr, intfId); }
-  void processAllInputStatusEntries(IntfId intfId);  // all permanent ones of an interface, in slices
+  void processAllInputStatusEntries(IntfId intfId);  // adds its permanent entries again, in slices
   void deleteInputStatusEntry(IpGenAddr const& addr, IntfId intfId);
 
   // ---- The engine
-  virtual IpGenPrefix getLongestMatch(IpGenAddr const& addr) const = 0;  // the route below which it stands
+  virtual IpGenPrefix getLongestMatch(IpGenAddr const& addr) const = 0;  // the route that covers it
   virtual bool mayStandOn(IpGenAddr const& addr, IntfId intfId) const = 0;
-  // Puts it right on all its interfaces, by what is configured, routed and learned now.
+  // Updates the address on all its interfaces, by its current configuration, route and kernel neighbours.
   virtual void settleAddress(IpGenAddr const& addr) = 0;
-  void settleLater(IpGenAddr const& addr);  // in the backlog
-  // Those whom a change of a route concerns may be hundreds of thousands. Some at a time enter the backlog.
+  void settleLater(IpGenAddr const& addr);  // adds it to the backlog
+  // A route change can affect hundreds of thousands of addresses. They are added to the backlog in portions.
   struct Below {
     IpGenPrefix prefix;
-    IpGenAddr next;  // the first one that has not
+    IpGenAddr next;  // where the next portion begins
     KUV_VALUE(Below, prefix, next)
   };
   void settleBelowLater(IpGenPrefix const& prefix);
   virtual void settleSomeBelow(Below const&) {}
-  // The kernel has this neighbour, and it needs a route: publishes it, or lets it wait, and gives false then.
+  // Handles a neighbour that the kernel has and that needs a route. Returns false if the neighbour isn't published, for
+  // example because it has to wait for its route.
   virtual bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) = 0;
 
   // ---- KernelNeighbors.cpp
@@ -121,29 +124,29 @@ class ArpActiveManager : public ArpManagerCommon {
   bool shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId intfId) const;
   bool shouldIgnoreChangeToDynamic(InputConfigEntry const& config, InputStatusEntry const& status) const;
 
-  // The clock of the pending queue.
+  // The timer of the pending queue.
   Kuv::Seconds pendingCodefRetryTime() const { return 5; }
   void timerStart();
   void timerStop();
   void handleClock();
 
   virtual void handleFibReadyVrf();
-  KUV_ATTRIBUTE(bool, fibCheck)        // the VRF's routes have been declared ready, or no longer
+  KUV_ATTRIBUTE(bool, fibCheck)        // neighbours are checked against the VRF's routes
   void reconcileKernelAndStatus();     // starts both reviews from the beginning
-  void updateReviewedOnce() override;  // one of them, the pending queue's first pass or the backlog has ended
+  void updateReviewedOnce() override;  // called when a review, a pass of the pending queue or the backlog ends
 
-  Ptr<ManagerWrapperBase> const mgrWrapper;  // what the queues below call; they end first
+  Ptr<ManagerWrapperBase> const mgrWrapper;  // for the queues below, which end before it
   KUV_CHILD(KernelAddRetrySm, kernelAddRetrySm)
   KUV_CHILD(PendingCodef, pendingCodef)
   KUV_CHILDREN(IntfId, ProcessInputStatusSm, processInputStatusSm)
   KUV_CHILD(ArpManagerDef, arpDef)
-  KOVKIT_BACKLOG(InputConfigKey, unheard)  // what is configured when the manager begins
+  KOVKIT_BACKLOG(InputConfigKey, unheard)  // configured before the manager started
   KOVKIT_BACKLOG(Below, unsettledBelow)
   KOVKIT_BACKLOG(IpGenAddr, unsettled)
   virtual bool isSettled() const { return unheardSize() + unsettledBelowSize() + unsettledSize() == 0; }
   KUV_CHILD(Kovkit::Task, settleTask)
-  KUV_SET(InputConfigKey, permanentStatus)  // where the input status has a permanent entry
-  KUV_ATTRIBUTE(U32, kniReviewedCount)      // passes of the pending queue
+  KUV_SET(InputConfigKey, permanentStatus)  // the permanent entries of the input status
+  KUV_ATTRIBUTE(U32, kniReviewedCount)      // finished passes of the pending queue
   KUV_ATTRIBUTE(U32, reconcileDone)         // reviews started
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
@@ -154,30 +157,31 @@ class ArpActiveManager : public ArpManagerCommon {
     return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
   }
 
-  // ---- For the engine. Its constructor takes up its routes, then calls these two.
+  // ---- For the engine. Its constructor reads its routes first, then calls these two functions.
   void handleInitialized();
   template <class Family> void followInterfaces(Ptr<typename Family::IntfStatuses const> const& statuses);
-  virtual bool ipIntfHas(IntfId intfId) const = 0;           // it has addresses of this family in the VRF
-  virtual void handleWithdrawn(IpGenAddr const&, IntfId) {}  // it is about to leave the table
-  virtual void settleChanges() {}  // some of what the engine has put off besides, in a run of settleTask
-  // Learned neighbours of writers. One that is not taken, since another source came first: does the first one go, too?
-  // And does a link-local one wait for its interface's IPv6 status?
+  virtual bool ipIntfHas(IntfId intfId) const = 0;           // the interface has addresses of this family in the VRF
+  virtual void handleWithdrawn(IpGenAddr const&, IntfId) {}  // called before a neighbour leaves the neighbour table
+  virtual void settleChanges() {}  // called in each run of settleTask; works on the engine's own backlogs
+  // The engines differ in how they treat learned neighbours from the configuration. refusedEndsFirst: an entry that is
+  // refused, because another source came first, also removes the first entry. learnedLinkLocalWaits: a link-local entry
+  // waits until its interface has an IPv6 status.
   virtual bool refusedEndsFirst() const { return false; }
   virtual bool learnedLinkLocalWaits() const { return true; }
-  Intfs configuredIntfs(IpGenAddr const& addr) const;  // permanent entries; the empty one: without interface
+  Intfs configuredIntfs(IpGenAddr const& addr) const;  // where it is configured as permanent (empty id: on all)
   Intfs permanentIntfs(IpGenAddr const& addr) const;   // where it is installed
   void settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable);
   void withdrawStatic(IpGenAddr const& addr, IntfId intfId);
   bool maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
-  void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the table
-  void announceAgain(IpGenAddr const& addr, IntfId intfId);      // one that the table has already
-  bool installsFirst(IpGenAddr const& addr, IntfId intfId);      // a configured one that has not had its turn yet
+  void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the neighbour table
+  void announceAgain(IpGenAddr const& addr, IntfId intfId);      // only if it is already published
+  bool installsFirst(IpGenAddr const& addr, IntfId intfId);      // installs it if it is configured, but not installed
   void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
   Kuv::Optional<InputConfigEntry> permanentConfig(IpGenAddr const& addr, IntfId intfId) const;
   bool isConfiguredPermanent(IpGenAddr const& addr, IntfId intfId) const;
 
  private:
-  bool kernelHolds(InputStatusEntry const& entry, IntfId intfId) const;  // exactly that
+  bool kernelHolds(InputStatusEntry const& entry, IntfId intfId) const;  // with the same MAC and type
   bool validateKniEntry(IpGenAddr const& addr, IntfId intfId, U32 ifIndex);
   ArpSource identifyArpSource(ArpGenEntryStatus const& kernel, IntfId intfId) const override;
   IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const override;
@@ -218,9 +222,9 @@ class ArpActiveManager : public ArpManagerCommon {
 
   char const* const name_;
   Kuv::Alarm retry_;
-  Kuv::Seconds retrySince_ = 0;  // when it was armed, or last came
+  Kuv::Seconds retrySince_ = 0;  // when retry_ was first armed, or last fired
 
- public:  // Examined.cpp: for whoever examines a running manager. The agent does without.
+ public:  // Examined.cpp: for tests and tools that inspect a running manager. The agent doesn't use it.
   void handleArpChg(KernelNetInfo::InterfaceKey ifKey, IpAddr addr);
   void handleNeighborChg(KernelNetInfo::InterfaceKey ifKey, Ip6Addr const& addr);
   bool handleGenArp(IpGenAddr const& addr, IntfId intfId, EntryType, bool deleted);

@@ -34,7 +34,7 @@ ArpManagerBase::ArpManagerBase(ManagerInputs manager, ActiveManagerInputs inputs
 void ArpManagerBase::handleFibReadyVrf() {
   if (!active.fibReadyVrf->ready()) return;
   ArpActiveManager::handleFibReadyVrf();
-  settleBelowLater(ipv4() ? Ipv4::noRoute() : Ipv6::noRoute());  // everybody
+  settleBelowLater(ipv4() ? Ipv4::noRoute() : Ipv6::noRoute());  // all addresses
   for (auto const& [addr, intfId] : permanentStatus()) settleLater(addr);
 }
 
@@ -57,8 +57,8 @@ void ArpManagerBase::settleAddress(IpGenAddr const& addr) {
     if (verdict(addr, intfId, at) != Verdict::stands) {
       refuse(addr, intfId);
     } else {
-      announceAgain(addr, intfId);  // its route may be the same as before: it has been gone meanwhile
-      // A permanent one that is no longer configured is on its way out.
+      announceAgain(addr, intfId);  // even for the same route: it may have been gone in between
+      // A permanent neighbour that is no longer configured is about to be deleted, so it doesn't count.
       stands |= !kniStaticEntryHas(addr, intfIdToIfIndex(intfId)) || isConfiguredPermanent(addr, intfId);
     }
   }
@@ -103,7 +103,7 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
   pendingCodef()->addPendingNeighbor(addr, intfId);
   if (at.state == State::none && quarmEntries().has({common.vrfId, addr, intfId})) withdraw(addr, intfId);
   auto const published = publishedIntfs(addr);
-  if (at.state == State::none && !published.empty()) {  // there, too, it has no route any more
+  if (at.state == State::none && !published.empty()) {  // it has lost its route there, too
     settleAddress(addr);
   } else {
     file(addr, at.place, published);
@@ -111,7 +111,7 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
   return false;
 }
 
-// What becomes of a neighbour that the kernel has there.
+// Decides what happens to a neighbour that the kernel has on this interface.
 ArpManagerBase::Verdict ArpManagerBase::verdict(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const {
   if (!fibCheck()) return Verdict::stands;
   if (permanentStatusHas({addr, intfId}) && isConfiguredPermanent(addr, intfId) && mayStandOn(addr, intfId, at))
@@ -120,7 +120,7 @@ ArpManagerBase::Verdict ArpManagerBase::verdict(IpGenAddr const& addr, IntfId in
   switch (at.state) {
     case State::none: {
       TRACE(1, "neighbor {} has no route", addr);
-      bool const hadOne = place(addr).prefix != IpGenPrefix();  // else it was published before the VRF had its routes
+      bool const hadOne = place(addr).prefix != IpGenPrefix();  // else published before the VRF had its routes
       return published && hadOne ? Verdict::refused : Verdict::waits;
     }
     case State::refused: return Verdict::refused;
@@ -155,7 +155,7 @@ void ArpManagerBase::refuse(IpGenAddr const& addr, IntfId intfId) {
     processIpNeigh(intfId, addr, {}, false, ArpType::dynamic(), NeighState::reachable);
 }
 
-// It is asked for wherever else its route would need it.
+// Asks the kernel to resolve the neighbour on all other interfaces where its route needs it.
 void ArpManagerBase::resolveOnOthers(IpGenAddr const& addr, Adjacency const& at) {
   Intfs intfs;
   for (auto const& via : at.vias) {
@@ -164,8 +164,8 @@ void ArpManagerBase::resolveOnOthers(IpGenAddr const& addr, Adjacency const& at)
   resolveArpOnInterfaces(intfs, addr);
 }
 
-// Learned neighbours leave the kernel when their address becomes virtual, on every interface. Those that heed no
-// virtual address may come back.
+// When an address becomes virtual, its learned neighbours are deleted from the kernel on all interfaces. Neighbours
+// that need no route may come back, because virtual addresses don't matter for them.
 void ArpManagerBase::handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, bool isVirtual) {
   TRACE(8, "virtual ip {} in vrf {}", addr, vrfName());
   if (wasVirtual == isVirtual) return;
@@ -207,7 +207,7 @@ template <class Family> Adjacency AdjacencyManager<Family>::adjacencyOf(IpGenAdd
   if (isVirtual(addr)) {
     at.state = State::refused;
     at.vias.clear();
-  } else if (at.state == State::none && !fibCheck()) {  // its route may still come
+  } else if (at.state == State::none && !fibCheck()) {  // its route may still be added
     at.state = State::waiting;
     at.place = place(addr);
   }
@@ -222,7 +222,7 @@ template <class Family> Adjacency AdjacencyManager<Family>::byRoutes(IpGenAddr c
     auto const found = in.routeStatus->routeFind(prefix, route);
     if (found == Found::no || (found == Found::yes && route.isInvalid())) continue;
     at.state = State::waiting;
-    if (found == Found::unreadable) {  // there may be none
+    if (found == Found::unreadable) {  // there may be no route: the address keeps its place
       at.place = place(addr);
       return at;
     }
@@ -287,7 +287,7 @@ template <class Family> void AdjacencyManager<Family>::handleFibNexthop(IpGenAdd
   if (found != Found::unreadable) doUpdateFibNexthop(found == Found::yes, addr, nexthop.intfId);
 }
 
-// ---- virtual addresses: none while they are installed as receive routes
+// ---- virtual addresses, which are ignored while they are installed as receive routes
 
 template <class Family> void AdjacencyManager<Family>::followVirtualIps() {
   auto const enabled = [this] { return !fib.virtualIpAsReceiveRoute->enabled(); };

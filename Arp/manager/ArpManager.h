@@ -1,22 +1,25 @@
-// The active neighbour manager of one VRF and address family, by the FIB's own routes.
+// The neighbour engine that uses all routes of the FIB: the active manager of one VRF and address family.
 //
-// A neighbour belongs to the longest valid route above its address, and is one on the interfaces out of which the vias
-// of that route's FEC lead. What the FIB says of an address is one value (Adjacency), and one decision puts the address
-// right on all its interfaces (settleAddress): first as configured, then as a next hop, then as learned. A neighbour
-// that the kernel reports is decided at once, by the same rule:
+// A neighbour belongs to the most specific valid route that covers its address, and is valid on the interfaces of the
+// route's vias, which are listed in the route's FEC. adjacencyOf looks all this up and returns it as one value, an
+// Adjacency. With it, settleAddress updates an address on all its interfaces. An address can have three roles, which
+// are handled in this order:
 //
-//   configured  permanent where a via leads straight to it; below a host route also where there is a gateway
-//   next hop    monitored where its client says, otherwise where the vias lead                         (Nexthops.cpp)
-//   learned     published when a via needs it, otherwise deleted from the kernel
+//   configured  installed as permanent where a via leads to the address without a gateway; under a host route, also
+//               where there is a gateway
+//   next hop    monitored on the interface that the client names, otherwise on those of the vias (Nexthops.cpp)
+//   learned     published if a via needs it, otherwise deleted from the kernel
 //
-// Nobody stands on an address of the switch itself, be it its own (a receive route) or a virtual one, and no neighbour
-// beyond a tunnel. A host route through a tunnel says nothing of where the host is, so the route above it counts.
+// The same rules apply to a neighbour that the kernel reports, which is handled immediately.
 //
-// Routes and FECs stand in two tables that are never in step. While the FEC of a route is missing, or one of both
-// cannot be read, what stands there stays, and what is new waits.
+// An address of the switch itself is never a neighbour, whether it is an interface's own (a receive route) or a virtual
+// one. Neither is an address behind a tunnel. A host route through a tunnel doesn't say where the host is, so its
+// parent route is used instead.
 //
-// Whom a change of a route or a FEC concerns is kept in Adjacencies.cpp. They are only put into the backlog of
-// addresses to be settled.
+// Routes and FECs are in two tables, which don't change at the same moment. While a route's FEC is missing, or one of
+// the two can't be read, existing neighbours stay as they are and new ones wait.
+//
+// When a route or a FEC changes, Adjacencies.cpp finds the affected addresses and adds them to the backlog.
 #pragma once
 
 #include "Arp/manager/ArpActiveManager.h"
@@ -31,31 +34,31 @@ using Quarm::Fib::FecId;
 
 struct AdjacencyInputs {
   Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;        // where FECs are looked up
-  Ptr<Quarm::FibGen::ForwardingStatus const> perVrfForwardingStatus;  // to be watched; null: handleFec is called
+  Ptr<Quarm::FibGen::ForwardingStatus const> perVrfForwardingStatus;  // watched; null: VrfRootSm calls handleFec
   Ptr<VrfAddrSet> neighborsPerPrefix;                                 // the VRF's; it outlives the manager
   Ptr<AllFecsVrfList> allFecsVrfList;                                 // of the family
   Ptr<VirtualIpAsReceiveRoute const> virtualIpAsReceiveRoute;
-  Ptr<VrfAggNexthopRequest const> vrfAggNexthopRequest;     // what clients ask for
-  Ptr<ClientNexthop> clientNexthopStatus;                   // what has been taken on, by client
-  Ptr<ClientNexthopAgg> clientNexthopAgg;                   // and by next hop
-  Ptr<MonitoredNexthop::Input::Status> nhAggOpIntfIdInput;  // what is to be monitored
+  Ptr<VrfAggNexthopRequest const> vrfAggNexthopRequest;     // the requests of all clients
+  Ptr<ClientNexthop> clientNexthopStatus;                   // accepted requests, by client
+  Ptr<ClientNexthopAgg> clientNexthopAgg;                   // the same by next hop
+  Ptr<MonitoredNexthop::Input::Status> nhAggOpIntfIdInput;  // next hops to be monitored
   bool operator==(AdjacencyInputs const&) const = default;
 };
 
-// Where an address stands: below its route, and which FECs can change that.
+// The route under which an address is filed, and the FECs that can change this.
 struct Place {
-  IpGenPrefix prefix;  // default: no route
+  IpGenPrefix prefix;  // default value: no route
   FecId fecId;
-  FecId tunnelFecId;  // of its own host route, when that leads through a tunnel
+  FecId tunnelFecId;  // of its own host route, if that leads through a tunnel
   KUV_VALUE(Place, prefix, fecId, tunnelFecId)
 };
 
-// What the FIB says of an address.
+// The result of looking an address up in the FIB.
 struct Adjacency {
   enum class State : U8 {
     none,      // no route
-    refused,   // it is the switch's own
-    waiting,   // for the FEC of its route
+    refused,   // the address belongs to the switch itself
+    waiting,   // its route or FEC isn't there yet, or can't be read
     resolved,  // the vias are known
   } state{};
   Place place;
@@ -66,8 +69,8 @@ struct Adjacency {
 
 struct PrefixList : Kuv::Entity {  // the prefixes whose neighbours depend on a FEC
   KUV_KEY(FecId, fecId)
-  KUV_MAP(IpGenPrefix, U32, prefix)  // how many addresses stand or wait there
-  KUV_SET(IntfId, intf)              // of its vias; of a FEC that is missing, those it had
+  KUV_MAP(IpGenPrefix, U32, prefix)  // number of addresses filed there
+  KUV_SET(IntfId, intf)              // of its vias; kept when the FEC is gone
 };
 
 class ArpManagerBase : public ArpActiveManager {
@@ -85,14 +88,14 @@ class ArpManagerBase : public ArpActiveManager {
   void handleRoute(IpGenPrefix const& prefix);  // added, changed or removed
   void handleFec(FecId const& fecId);
   KUV_CHILDREN(FecId, PrefixList, adjacencyToPrefix)
-  KUV_MAP(IpGenAddr, Place, place)  // of everybody who stands or waits, be it without a route
+  KUV_MAP(IpGenAddr, Place, place)  // published, configured, requested or pending addresses
   struct Dependent {
     FecId fecId;
-    IpGenPrefix next;  // the first of its prefixes that has not been looked at
+    IpGenPrefix next;  // the first of its prefixes that isn't handled yet
     KUV_VALUE(Dependent, fecId, next)
   };
   KOVKIT_BACKLOG(Dependent, changedFec)
-  KOVKIT_BACKLOG(IpGenAddr, newlyVirtual)  // whose learned neighbours are to leave the kernel
+  KOVKIT_BACKLOG(IpGenAddr, newlyVirtual)  // their learned neighbours are deleted from the kernel
   bool isSettled() const override {
     return ArpActiveManager::isSettled() && nexthops_.empty() && changedFecSize() + newlyVirtualSize() == 0;
   }
@@ -106,14 +109,15 @@ class ArpManagerBase : public ArpActiveManager {
 
  protected:
   AdjacencyInputs const fib;
-  Kovkit::Passes nexthops_;  // over those that there are when the manager begins
+  Kovkit::Passes nexthops_;  // over the next hops that exist when the manager starts
   void handleDestruction() override;
   void handleVirtualIp(IpGenAddr const& addr, bool wasVirtual, bool isVirtual);
   virtual bool isVirtual(IpGenAddr const& addr) const = 0;
   void followClientNexthops();
   // Whether the route needs a learned neighbour.
   virtual bool isArpEntryRequired(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const = 0;
-  // The FIB names it as a next hop on an interface without address of its own, but the route has no such via.
+  // Whether the FIB lists the address as a next hop, and the interface is unnumbered (without an address of its own),
+  // but the route has no via with this next hop and interface.
   virtual bool isArpForUnnumberedNexthopButMissingVia(IpGenAddr const& addr, IntfId intfId,
                                                       Adjacency const& at) const = 0;
 
@@ -145,9 +149,9 @@ class ArpManagerBase : public ArpActiveManager {
   void dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by);
   void maybeAddOrDeleteFecVrfList(FecId const& fecId);
 
- public:  // Examined.cpp: for whoever examines a running manager. The agent does without.
-  FecId prefixToAdjacency(IpGenPrefix const& prefix) const;  // on which the neighbours below a prefix depend
-  // Who waits for a FEC depends on one that the FIB does not have.
+ public:  // Examined.cpp: for tests and tools that inspect a running manager. The agent doesn't use it.
+  FecId prefixToAdjacency(IpGenPrefix const& prefix) const;  // on which the neighbours under a prefix depend
+  // "Pending" are the prefixes and addresses that depend on a FEC that is missing in the FIB.
   Ptr<PrefixList const> pendingPrefixesForFec(FecId const& fecId) const;
   FecId pendingPrefixToFec(IpGenPrefix const& prefix) const;
   std::vector<IpGenAddr> pendingIpsForFec(FecId const& fecId) const;
@@ -164,7 +168,7 @@ class ArpManagerBase : public ArpActiveManager {
   KUV_ATTRIBUTE(Kuv::Seconds, pendingDelay, 5)
 };
 
-// The manager of one family: its route table, and its virtual addresses.
+// The manager of one address family, with its route table and its virtual addresses.
 template <class Family> class AdjacencyManager : public ArpManagerBase {
   using P = typename Family::OwnPrefix;
   using Routes = typename RoutesOf<P>::Status;
@@ -194,7 +198,7 @@ template <class Family> class AdjacencyManager : public ArpManagerBase {
   bool isVirtual(IpGenAddr const& addr) const override;
   void handleVirtualIpAsReceiveRoute();
 
- public:  // For whoever examines a running manager, which looks into the tables itself.
+ public:  // For tests and tools that inspect a running manager. The manager reads the tables directly.
   RouteInfoOf<P> getRouteAndFecInfo(IpGenPrefix const& prefix) const;
   KUV_MAP(P, typename RoutesOf<P>::Route, prefixToRoute, .key)
 };

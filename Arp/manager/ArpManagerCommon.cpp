@@ -72,8 +72,8 @@ void ArpManagerCommon::ifIndexIs(IntfId intfId, U32 ifIndex) {
   intfIdToIfIndexDel(before);
 }
 
-// The device may live on under another name, and the kernel keeps its neighbours then. They are no longer this
-// interface's.
+// The device may only have been renamed. The kernel then keeps its neighbours, but they no longer belong to this
+// interface.
 void ArpManagerCommon::leaveDevice(IntfId intfId) {
   auto const ifIndex = intfIdToIfIndex(intfId);
   if (!ifIndex) return;
@@ -82,7 +82,7 @@ void ArpManagerCommon::leaveDevice(IntfId intfId) {
   forgetDevice(ifIndex);
 }
 
-// Nobody asks for the index of a device that has gone any more, once its last neighbour has been told of.
+// The mapping of a device that is gone is needed until the last neighbour on it has been reported as gone.
 void ArpManagerCommon::forgetDevice(U32 ifIndex) {
   auto const intfId = ifIndexToIntfId(ifIndex);
   auto const& neighbors = *common.neighborDir;
@@ -95,7 +95,7 @@ void ArpManagerCommon::handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId) 
   if (entryInKniArpStatus(addr, deviceIndex(intfId)) == Found::no) handleKernelNeighborDel(addr, intfId);
 }
 
-// 0 while it has none.
+// 0 if the interface has no device.
 U32 ArpManagerCommon::deviceIndex(IntfId intfId) const {
   return common.deviceIntfStatusDir->intfStatusAndDeviceName(intfId).ifIndex;
 }
@@ -163,7 +163,7 @@ void ArpManagerCommon::handleKernelArp(U32 ifIndex, IpGenAddr const& addr) {
   }
 }
 
-// An event may still carry the index that the interface had before; what counts is its present one.
+// An event can still name the interface's previous index. Only the current one counts.
 Found ArpManagerCommon::entryPresentInKni(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) const {
   auto const current = deviceIndex(intfId);
   auto const found = entryInKniArpStatus(addr, current);

@@ -1,18 +1,19 @@
-// What every neighbour manager has: a VRF and an address family, the kernel's view of them, and their part of the
-// neighbour table.
+// The common base of all neighbour managers. A manager serves one address family of one VRF: it follows the kernel's
+// neighbours in the VRF's network namespace, and writes the VRF's part of the neighbour table.
 //
-// The kernel knows an interface by its index, everybody else by its id, and a device that is made again comes back with
-// another index. Both ways are kept here, after a device has gone until its neighbours have been told of. When an
-// interface gets a device or an address, it is looked at as a whole, in slices (ArpStatusNeighborDirCodef). When it
-// loses its device, by whatever way, it loses the neighbours that were published from there.
+// The kernel identifies an interface by an index, the rest of the switch by an id. A device that is deleted and created
+// again gets a new index. The manager maps ids to indexes and back. When a device is gone, its mapping is kept until
+// the kernel has reported that all its neighbours are gone, too. When an interface gets a device or an address, all its
+// neighbours are checked again, in slices (ArpStatusNeighborDirCodef). When it loses its device, for whatever reason,
+// the neighbours published from that device are withdrawn.
 //
-// The kernel's neighbours stand in a table, and a directory tells of every change in it. What has become of the
-// neighbour is always read from the table (handleKernelArp); what to make of it says the derived manager. A table that
-// cannot be read says nothing: then everything stays as it is. What found no room in the neighbour table is missing
-// there until there is room again; then everything is looked at anew.
+// The kernel's neighbours are in a table (kniArpStatus), and a directory (neighborDir) reports each change of that
+// table. The manager then reads the neighbour's current state from the table (handleKernelArp), and the derived class
+// decides what to do. If the table can't be read, everything stays as it is. If the neighbour table has no memory for a
+// row, the row is missing until there is room again; then all neighbours are checked again.
 //
-// A neighbour is published from what the kernel holds, and every change of the neighbour table is an event for the
-// attached-route managers, with the connected route above the neighbour.
+// A neighbour is published with the MAC and type that the kernel has. Every change of the neighbour table is also
+// reported to the attached-route managers, together with the route that covers the neighbour.
 #pragma once
 
 #include "Arp/manager/ArpStatusNeighborDirCodef.h"
@@ -39,7 +40,7 @@ struct ManagerInputs {
   bool operator==(ManagerInputs const&) const = default;
 };
 
-// What the kernel holds for an address on a device.
+// Looks up an address on a device among the kernel's neighbours.
 Quarm::Found kernelNeighbor(KernelNetInfo::ArpIntfStatus const& kernel, U32 nsId, U32 ifIndex, IpGenAddr const& addr,
                             ArpGenEntryStatus& status);
 
@@ -51,10 +52,10 @@ class ArpManagerCommon : public Kuv::StateMachine {
   bool ipv4() const { return af_ == Kovnet::ipv4(); }
   char const* afStr() const { return ipv4() ? "v4" : "v6"; }
 
-  void handleIntf(IntfId intfId);                                 // looks at everything on an interface
-  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);       // looks at one neighbour in the kernel
-  void handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId);  // at one whose interface has lost its device
-  virtual void updateReviewedOnce() {}                            // all of the kernel's have been looked at
+  void handleIntf(IntfId intfId);                                 // checks all neighbours on an interface
+  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);       // checks one neighbour in the kernel
+  void handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId);  // checks a neighbour whose interface lost its device
+  virtual void updateReviewedOnce() {}                            // called when all kernel neighbours are checked
   virtual void withdraw(IpGenAddr const& addr, IntfId intfId) { quarmedArpEntryDel(addr, intfId); }
   void doArpQuarmCleanup();  // withdraws all neighbours of the VRF
 
@@ -73,19 +74,19 @@ class ArpManagerCommon : public Kuv::StateMachine {
  protected:
   ManagerInputs const common;
 
-  // The kernel has the neighbour, perhaps changed; it has it no more.
+  // Called for a neighbour that the kernel has, whether new, changed or unchanged, and for one that it no longer has.
   virtual void handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) = 0;
   virtual void handleKernelNeighborDel(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual void processEntriesOnIntf(U32 ifIndex);
   virtual void reviewAll() { arpNeighborDirCodef()->lookAtAll(); }
-  virtual void handleRunning(IntfId) {}                     // its device runs again, or may have lost neighbours unseen
-  virtual void handleDeviceDel(IntfId, U32 /*ifIndex*/) {}  // it has lost the device of this index
+  virtual void handleRunning(IntfId) {}                     // its device is running, but may have lost neighbours
+  virtual void handleDeviceDel(IntfId, U32 /*ifIndex*/) {}  // it has lost the device with this index
 
   virtual ArpSource identifyArpSource(ArpGenEntryStatus const& kernel, IntfId intfId) const = 0;
-  virtual IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const = 0;  // for the events
-  bool quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId);  // whether the table has the neighbour then
+  virtual IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const = 0;  // the route that events name
+  bool quarmedArpEntryIs(IpGenAddr const& addr, IntfId intfId);  // publishes it; true if the table has it afterwards
   void quarmedArpEntryDel(IpGenAddr const& addr, IntfId intfId);
-  void announce(IpGenAddr const& addr, IntfId intfId);     // a published one, to the attached-route managers
+  void announce(IpGenAddr const& addr, IntfId intfId);     // reports it to the attached-route managers
   Quarm::QuarmMap<Table::ArpEntry>& quarmEntries() const;  // of the family
 
  private:

@@ -8,7 +8,7 @@ ArpStatusManagerBase::ArpStatusManagerBase(ManagerInputs manager, ActiveManagerI
       sets_(std::move(sets)),
       trie_(std::move(trie)) {
   watch(trie_, &Routing::TrieGen::changedRouteChanged, &ArpStatusManagerBase::handleConnectedAndUnderRoute);
-  // The sets are filled anew, from what kernel, configuration and routes say now.
+  // Empties the sets of an earlier manager. They are filled again from the current kernel, configuration and routes.
   for (auto const& set : {sets_.dynamicNeighborsPerPrefix, sets_.staticNeighborsPerPrefix}) {
     for (auto const& [prefix, addrs] : set->prefixesPerVrf()) {
       if (prefix.af() == managerAf()) set->prefixesPerVrfDel(prefix);

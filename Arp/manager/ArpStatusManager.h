@@ -1,12 +1,13 @@
-// The active neighbour manager of one VRF and address family, by connected routes.
+// The neighbour engine that uses connected routes: the active manager of one VRF and address family.
 //
-// A neighbour belongs to the connected route above its address, and is one only on the interfaces of that route. So the
-// manager keeps all neighbours by their route, and looks at those of a route again whenever it comes, goes or gets
-// other interfaces (ConnectedRoutes.cpp). Neighbours on management interfaces, and IPv6 link-local ones, need no route.
+// A neighbour belongs to the most specific connected route that covers its address, and is valid only on the interfaces
+// of that route. So the manager files all neighbours under their routes, and checks those of a route again whenever the
+// route is added, removed or gets other interfaces (ConnectedRoutes.cpp). Neighbours on management interfaces, and IPv6
+// link-local ones, need no route.
 //
-// Everything ends in the same two questions about a neighbour on an interface: is it to be published
-// (processKniEntryAdd), and is it to be in the kernel (settleStatic)? They look at what is true now and make it right,
-// so they can be asked at any time and in any order.
+// In the end, two functions decide about a neighbour on an interface: processKniEntryAdd whether it is published, and
+// settleStatic whether it is installed in the kernel. They depend only on the current state, so they can be called at
+// any time and in any order.
 #pragma once
 
 #include "Arp/manager/ArpActiveManager.h"
@@ -27,10 +28,10 @@ class ArpStatusManagerBase : public ArpActiveManager {
   IpGenPrefix getLongestMatch(IpGenAddr const& addr) const override;
   bool mayStandOn(IpGenAddr const& addr, IntfId intfId) const override;
   void settleAddress(IpGenAddr const& addr) override;
-  bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) override;  // whether its route has its interface
+  bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) override;  // false: its route lacks this interface
 
   virtual Quarm::Found routeHas(IpGenPrefix const& prefix) const = 0;
-  virtual Kuv::Optional<Intfs> buildRouteIntfSet(IpGenPrefix const& prefix) const = 0;  // nothing: it cannot be read
+  virtual Kuv::Optional<Intfs> buildRouteIntfSet(IpGenPrefix const& prefix) const = 0;  // empty: it can't be read
   Quarm::Found routeIntfHas(IpGenPrefix const& prefix, IntfId intfId) const;
   void handleConnectedAndUnderRoute(IpGenPrefix const& prefix);
 
@@ -47,13 +48,13 @@ class ArpStatusManagerBase : public ArpActiveManager {
   void reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs, IpGenAddr const& addr);
   bool shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const;
   bool reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs, IpGenAddr const& addr);
-  Ptr<AddrIntfSet> published(IpGenPrefix const& prefix, IpGenAddr const& addr) const;  // null: it is not
+  Ptr<AddrIntfSet> published(IpGenPrefix const& prefix, IpGenAddr const& addr) const;  // null: it isn't published
 
   NeighborSets const sets_;
   Ptr<Routing::TrieGen const> const trie_;
 };
 
-// The manager of one family: its table of connected routes, and its interfaces.
+// The manager of one address family, with its table of connected routes and its interfaces.
 template <class Family> class StatusManager : public ArpStatusManagerBase {
  public:
   struct Inputs {

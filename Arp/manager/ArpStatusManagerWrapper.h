@@ -1,4 +1,4 @@
-// An active manager, as its queues and reviews see it: every operation is a call on the manager, in the same turn.
+// Gives the queues and reviews of an active manager access to it. Each function calls the manager directly.
 #pragma once
 
 #include "Arp/manager/ArpActiveManager.h"

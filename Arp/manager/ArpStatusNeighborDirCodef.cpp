@@ -13,7 +13,7 @@ ArpStatusNeighborDirCodef::ArpStatusNeighborDirCodef(Inputs inputs) : CodefBase(
 
 void ArpStatusNeighborDirCodef::lookAtAll() {
   reviewedOnceIs(false);
-  scheduleCodef();  // also when there is nobody
+  scheduleCodef();  // even without neighbours, so that the review ends
   for (auto const& [ifIndex, neighbors] : in.neighborDir->neighborDirByInterface()) lookAt(ifIndex);
 }
 
@@ -27,7 +27,7 @@ void ArpStatusNeighborDirCodef::lookAt(InterfaceKey const& ifIndex) {
 }
 
 void ArpStatusNeighborDirCodef::lookAtLeft(InputConfigKey const& neighbor) {
-  left_.insert(left_.end(), neighbor);  // they come in their order
+  left_.insert(left_.end(), neighbor);  // they come in order, so the hint fits
   if (timeMin() == Kuv::never) scheduleCodef();
 }
 

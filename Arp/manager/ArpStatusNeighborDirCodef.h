@@ -1,11 +1,12 @@
-// Shows a neighbour manager what the kernel holds, in slices.
+// Passes the kernel's neighbours to a neighbour manager, in slices.
 //
-// The kernel may hold hundreds of thousands of neighbours on one interface. They are looked at as a whole when a
-// manager begins, and one interface's when it gets a device or an address. Each neighbour is shown as if it had just
-// changed; what does change meanwhile the manager hears of anyway, so it need not be in step with the walk.
+// The kernel can have hundreds of thousands of neighbours on one interface. All interfaces are walked when a manager
+// starts, and a single one when it gets a device or an address. The manager handles each neighbour as if it had just
+// changed. Neighbours that really change during the walk are reported to the manager anyway, so the walk may miss them.
 //
-// An interface that has lost its device to another one has left neighbours behind, under its own name. They are looked
-// at first: the device's neighbours are then shown again, as those of the interface that has it now.
+// When an interface loses its device, perhaps to another interface, its neighbours are still published under it. The
+// manager checks these first. After that, the device's neighbours are passed to the manager again, now under the
+// interface that has the device.
 #pragma once
 
 #include <set>
@@ -27,7 +28,7 @@ class ArpStatusNeighborDirCodef : public Kovkit::CodefBase {
     ArpManagerCommon* parent;
     bool operator==(Inputs const&) const = default;
   } const in;
-  explicit ArpStatusNeighborDirCodef(Inputs inputs);  // begins with all interfaces
+  explicit ArpStatusNeighborDirCodef(Inputs inputs);  // starts with all interfaces
   void lookAt(KernelNetInfo::InterfaceKey const& ifIndex);
   void lookAtAll();
   void lookAtLeft(InputConfigKey const& neighbor);

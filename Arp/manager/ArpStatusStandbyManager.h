@@ -1,8 +1,8 @@
-// Mirrors the kernel's neighbours of a VRF into the neighbour table.
+// Copies a VRF's neighbours from the kernel to the neighbour table.
 //
-// On a standby supervisor, and on the active one until a VRF has its routes, nobody decides about its neighbours: what
-// its kernel holds is published, and nothing is written to the kernel. When an active manager takes over, what was
-// published stays.
+// This manager is used on a standby supervisor, and on the active one until the VRF has its routes. It publishes all
+// neighbours that the kernel has, and writes nothing to the kernel. When an active manager takes over, the published
+// neighbours stay.
 #pragma once
 
 #include "Arp/manager/ArpManagerCommon.h"

@@ -1,12 +1,13 @@
-// Somebody has configured a neighbour: where is it to be in the kernel?
+// Adds configured neighbours to the kernel, and deletes them when they are no longer configured.
 //
-// A permanent one is to be there on every interface where its engine has a place for it and for which it is configured;
-// an IPv4 neighbour may be configured for all of them at once, without an interface. That is one rule for one neighbour
-// on one interface (settleStatic), and it is applied whenever the configuration or the routes change. It writes or
-// deletes the input status, from where the neighbour goes into the kernel, and from there into the neighbour table like
-// any other.
+// A permanent neighbour is installed on every interface for which it is configured and on which the engine allows it.
+// An IPv4 neighbour can be configured without an interface, and thereby for all interfaces. settleStatic applies this
+// rule to one neighbour on one interface, whenever the configuration or the routes change. It writes or deletes an
+// entry of the input status. From there the neighbour goes to the kernel, and from the kernel to the neighbour table,
+// like any other.
 //
-// A learned one (dynamic) is written as it comes, on its own interface, and the VRF's monitor is told to refresh it.
+// A learned neighbour (type dynamic) is written to the input status without such a check, for its own interface. The
+// VRF's ARP monitor is then notified, so that it refreshes the neighbour.
 #include "Arp/manager/ArpActiveManager.h"
 #include "Arp/manager/InputStatusEntry.h"
 
@@ -44,7 +45,7 @@ void ArpActiveManager::handleInputConfig(Ptr<ConfigPerAfVrf const> const& old) {
   }
 }
 
-// What there is when the manager starts.
+// Puts the entries that exist when the manager starts into a backlog.
 void ArpActiveManager::handleInputConfigEntryAll() {
   TRACE(8, "{}", managerName());
   auto const config = active.inputPerAfVrf->config();
@@ -81,14 +82,14 @@ void ArpActiveManager::processStaticInputConfigAdd(InputConfigKey const& key, En
   settleAddress(key.addr);
 }
 
-// Another entry may decide now.
+// Settles the address, because another entry may apply to it now.
 void ArpActiveManager::processStaticInputConfigDel(InputConfigKey const& key, InputConfigEntry const& old) {
   TRACE(8, "del vrf {} {}", vrfName(), key);
   if (isDynamic(old)) deleteInputStatusEntry(key.addr, key.intfId);
   settleAddress(key.addr);
 }
 
-// reachable: the address can be a neighbour on this interface.
+// reachable: whether the address can be a neighbour on this interface.
 void ArpActiveManager::settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable) {
   auto const entry = reachable ? permanentConfig(addr, intfId) : Entry();
   if (entry) return installStatic(*entry, intfId);
@@ -100,8 +101,8 @@ void ArpActiveManager::installStatic(InputConfigEntry const& entry, IntfId intfI
   auto const before = inputStatusEntry(entry.addr, intfId);
   inputStatusEntryIs(active.inputStatusVrf->afIntfIs(managerAf(), intfId).get(), entry);
   auto const now = inputStatusEntry(entry.addr, intfId);
-  if (now != before) return;  // and so it has been handed over
-  // What the kernel has refused or lost so far it may take now.
+  if (now != before) return;  // the change itself has added it to the kernel
+  // The kernel may have refused or lost the neighbour before, and may accept it now.
   if (!kernelHolds(*now, intfId)) processInputStatusEntryAdd(entry.addr, intfId);
 }
 
@@ -117,7 +118,7 @@ void ArpActiveManager::deletePermanentFromKernel(IpGenAddr const& addr, IntfId i
   processIpNeigh(intfId, addr, {}, false, 0, NeighState::permanent);
 }
 
-// The entry that decides there: its own, or for IPv4 the one without an interface.
+// The entry that applies on this interface: its own or, for IPv4, the one without an interface.
 Entry ArpActiveManager::permanentConfig(IpGenAddr const& addr, IntfId intfId) const {
   if (!isConfiguredPermanent(addr, intfId)) return {};
   auto const config = active.inputPerAfVrf->config();
@@ -155,7 +156,8 @@ bool ArpActiveManager::shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId
   return false;
 }
 
-// The kernel has lost it. Whether it is still wanted there: then it goes back now, or when the interface runs again.
+// Called when the kernel has lost a neighbour. Returns whether it should still be there. If so, it is added again, now
+// or when its interface is running again.
 bool ArpActiveManager::maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId) {
   if (!shouldKeepStaticOnInterface(addr, intfId)) return false;
   if (!isRunning(intfId)) {
@@ -173,7 +175,7 @@ void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, E
                                                     InputConfigEntry const& now) {
   TRACE(8, "add vrf {} {} => mac {} type {} source {}", vrfName(), key, now.ethAddr, now.type, now.source);
   if (old && !isDynamic(*old)) {
-    deleteInputStatusEntry(key.addr, key.intfId);  // the kernel's entry is replaced
+    deleteInputStatusEntry(key.addr, key.intfId);  // the kernel replaces its entry below
     settleAddress(key.addr);
   } else if (shouldIgnoreDynamicEntry(old, now)) {
     return;
@@ -181,7 +183,7 @@ void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, E
   setInputStatusForDynamic(now);
 }
 
-// Among the lower sources the first one that names a neighbour keeps it.
+// A learned neighbour keeps its source: entries from other sources up to 99 are ignored.
 bool ArpActiveManager::shouldIgnoreDynamicEntry(Entry const& old, InputConfigEntry const& now) const {
   if (!old || !shouldIgnoreChangeToDynamic(now, *old)) return false;
   TRACE(8, "ignore vrf {} neighbor {} on {} from source {} was source {}", vrfName(), now.addr, now.intfId, now.source,

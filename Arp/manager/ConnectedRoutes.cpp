@@ -1,14 +1,18 @@
-// A connected route comes, goes or gets other interfaces: what becomes of the neighbours below it?
+// Updates the neighbours under a connected route when the route is added, removed or gets other interfaces.
 //
-// Every neighbour stands below the most specific route above its address. A new route takes its neighbours over from
-// the route above it, and gives them back to that one when it goes, all at once. Then each of them is settled in its
-// turn, by the route that it has then: a published one is announced below it, so that its host route follows, and taken
-// back from an interface that the route does not have; a configured one enters or leaves the kernel; and one that has
-// waited for the route is offered again, in this order: otherwise a learned MAC would be published where another one is
-// configured.
+// Each neighbour is filed under the most specific route that covers its address. A new route takes over the neighbours
+// that it covers from its parent, which is the next less specific route. When a route is removed, its neighbours go
+// back to the parent. All of them are moved at once. After that, settleAddress updates one neighbour after the other:
 //
-// Only the neighbours below the changed route are touched. The default route is always there; it has the neighbours
-// that no other route covers, and no interfaces of its own unless it is a connected route itself.
+//   1. A published neighbour is announced under its current route, so that its host route follows, and withdrawn from
+//      interfaces that the route doesn't have.
+//   2. A configured neighbour is added to the kernel or deleted from it.
+//   3. A learned neighbour that was waiting for the route is published.
+//
+// Step 2 has to come before step 3. Otherwise a learned MAC could be published where another MAC is configured.
+//
+// Neighbours outside the changed route aren't touched. The default route always exists. It holds the neighbours that no
+// other route covers, and has interfaces only if it is a connected route itself.
 #include "Arp/manager/ArpStatusManager.h"
 
 namespace Arp {
@@ -75,7 +79,7 @@ bool coversAll(IpGenPrefix const& prefix, PrefixAddrSet const& neighbors) {
     if (!prefix.contains(addr)) return false;
     break;
   }
-  // firstIn is the greatest address: there the order is the other way round.
+  // firstIn() returns the greatest address in the prefix, because IntfIp is sorted in descending order.
   for (auto const& [addr, intfs] : all.from(firstIn(prefix).ipAddr)) {
     if (!prefix.contains(addr)) return false;
   }
@@ -83,11 +87,11 @@ bool coversAll(IpGenPrefix const& prefix, PrefixAddrSet const& neighbors) {
 }
 }  // namespace
 
-// Those that `to` covers. In the order of addresses they stand together.
+// Moves the neighbours that `to` covers. They are next to each other, because the set is sorted by address.
 void ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from, IpGenPrefix const& to) {
   auto const source = set.prefixesPerVrf(from), target = set.prefixesPerVrfIs(to);
   if (!source || source->addrsPerPrefix().empty()) return;
-  if (target->addrsPerPrefix().empty() && coversAll(to, *source)) {  // all of them, so the set itself
+  if (target->addrsPerPrefix().empty() && coversAll(to, *source)) {  // all neighbours move, so the set itself does
     set.prefixesPerVrfDel(from);
     set.prefixesPerVrfIs(to, source);
     set.prefixesPerVrfIs(from);
@@ -108,7 +112,8 @@ Ptr<AddrIntfSet> ArpStatusManagerBase::published(IpGenPrefix const& prefix, IpGe
   return below ? below->addrsPerPrefix(addr) : nullptr;
 }
 
-// Published, configured and waiting ones. Who has a more specific route by now is told of with that one.
+// Adds published, configured and pending neighbours to the backlog. An address that a more specific route covers by now
+// is handled when that route is settled.
 void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
   TRACE(8, "Reconcile all addresses under prefix {}", prefix);
@@ -134,7 +139,8 @@ void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
 
 void ArpStatusManagerBase::settleAddress(IpGenAddr const& addr) {
   auto const prefix = getLongestMatch(addr);
-  auto const neighbor = published(prefix, addr);  // its route may be the same as before: it has been gone meanwhile
+  // Announces the neighbour even if its route is the same as before, because the route may have been gone in between.
+  auto const neighbor = published(prefix, addr);
   for (auto const intfId : neighbor ? neighbor->intfsPerPrefix() : Intfs()) announce(addr, intfId);
   fileConfigured(prefix, addr);
   auto const intfs = buildRouteIntfSet(prefix);
@@ -147,7 +153,7 @@ void ArpStatusManagerBase::settleAddress(IpGenAddr const& addr) {
   if (resolve) resolveArpOnInterfaces(*intfs, addr);
 }
 
-// It stands below its route with the interfaces for which it is configured.
+// Files a configured neighbour under its route, with the interfaces for which it is configured.
 void ArpStatusManagerBase::fileConfigured(IpGenPrefix const& prefix, IpGenAddr const& addr) {
   Intfs const intfs = configuredIntfs(addr);
   auto const below = sets_.staticNeighborsPerPrefix->prefixesPerVrfIs(prefix);
@@ -157,7 +163,7 @@ void ArpStatusManagerBase::fileConfigured(IpGenPrefix const& prefix, IpGenAddr c
   for (auto const intfId : intfs) below->addrsPerPrefixIs(addr)->intfsPerPrefixIs(intfId);
 }
 
-// While the route cannot be read, the neighbour stays where it is, as it is configured.
+// While the route can't be read, a neighbour stays on its interfaces, as long as it is configured there.
 void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Kuv::Optional<Intfs> const& intfs,
                                                   IpGenAddr const& addr) {
   TRACE(8, "reconcile static prefix {} addr {} installToAllIntf {}", prefix, addr,
@@ -168,15 +174,15 @@ void ArpStatusManagerBase::reconcileStaticEntries(IpGenPrefix const& prefix, Kuv
   }
 }
 
-// It is configured without an interface.
+// Whether the neighbour is configured without an interface, that is, for all interfaces of its route.
 bool ArpStatusManagerBase::shouldInstallToAllIntf(IpGenPrefix const& prefix, IpGenAddr const& addr) const {
   auto const below = sets_.staticNeighborsPerPrefix->prefixesPerVrf(prefix);
   auto const configured = below ? below->addrsPerPrefix(addr) : nullptr;
   return configured && configured->intfsPerPrefixHas({});
 }
 
-// Takes a published neighbour back from where its route does not lead any more. Gives whether it is to be asked for on
-// the other interfaces of its route.
+// Withdraws a published neighbour from interfaces that its route no longer has. Returns whether the kernel should
+// resolve the neighbour on the other interfaces of the route.
 bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, Intfs const& intfs,
                                                    IpGenAddr const& addr) {
   TRACE(8, "reconcile dynamic prefix {} addr {}", prefix, addr);
@@ -186,7 +192,7 @@ bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
     ArpGenEntryStatus kernel;
     auto const found = kernelNeighbor(*common.kniArpStatus, common.nsId, intfIdToIfIndex(intfId), addr, kernel);
     if (contains(intfs, intfId)) {
-      resolve |= !kernel.isStatic || isConfiguredPermanent(addr, intfId);  // otherwise it is on its way out
+      resolve |= !kernel.isStatic || isConfiguredPermanent(addr, intfId);  // otherwise it is about to be deleted
       continue;
     }
     if (found == Found::unreadable) continue;
@@ -204,13 +210,13 @@ bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
 
 // ---- what the kernel reports
 
-// On an interface that its route does not have, one that the kernel has learned is taken back from the table and waits.
-// One that is permanent there is deleted from the kernel, which reports that again.
+// If the route doesn't have the interface, a learned neighbour is withdrawn from the neighbour table and waits in the
+// pending queue. A permanent one is deleted from the kernel. It leaves the table when the kernel reports that.
 bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
   if (installsFirst(addr, intfId)) return true;
   auto const prefix = getLongestMatch(addr);
   auto const intfs = buildRouteIntfSet(prefix);
-  if (!intfs) return true;  // who knows? It stays as it is
+  if (!intfs) return true;  // the route can't be read: nothing changes
   bool const isStatic = kniStaticEntryHas(addr, intfIdToIfIndex(intfId));
   if (!contains(*intfs, intfId)) {
     TRACE(7, "vrf {} neighbor {} on {} isStatic {} doesn't match any route intfs", vrfName(), addr, intfId, isStatic);

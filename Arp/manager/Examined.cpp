@@ -1,9 +1,9 @@
-// What the managers offer to whoever examines a running one: other names for what they do, and views of what they know.
+// Functions for tests and tools that inspect a running manager: other names for its operations, and views of its data.
 #include "Arp/manager/ArpManager.h"
 
 namespace Arp {
 
-// ---- either engine
+// ---- both engines
 
 void ArpActiveManager::handleArpChg(KernelNetInfo::InterfaceKey ifKey, IpAddr addr) {
   handleKernelArp(ifKey.value, addr);
@@ -47,7 +47,7 @@ Table::ArpEntry ArpActiveManager::arpQuarmEntryDel(Table::ArpKey const& key) {
   return entry;
 }
 
-// ---- by the FIB's own routes
+// ---- the engine that uses the FIB's routes
 
 FecId ArpManagerBase::prefixToAdjacency(IpGenPrefix const& prefix) const {
   for (auto const& [addr, below] : place().from(prefix.ipGenAddr())) {

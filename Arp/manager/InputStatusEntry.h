@@ -1,7 +1,7 @@
-// A configured neighbour becomes one that the kernel is to hold: it enters the input status of an interface.
+// Writes a configured neighbour to the input status of an interface, so that it is added to the kernel.
 //
-// The entry's own interface does not count, since an IPv4 neighbour may be configured without one. A learned neighbour
-// may have to be refreshed at once; that stays marked beside it until it is done.
+// The entry gets the interface of the input status, because an IPv4 neighbour can be configured without one. If a
+// learned neighbour has to be refreshed immediately, immediateRefreshStatus records whether that has been done.
 #pragma once
 
 #include "Model/ArpTable.h"

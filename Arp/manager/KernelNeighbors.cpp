@@ -1,10 +1,11 @@
-// The kernel reports a neighbour: is it one, and where?
+// Handles the neighbours that the kernel reports as added, changed or removed.
 //
-// The engine decides (processKniEntryAdd), but for neighbours on management interfaces and IPv6 link-local ones, which
-// need no route. One that is configured there, and has not had its turn yet, is installed first.
+// For most neighbours, the engine decides whether they are published (processKniEntryAdd). Neighbours on management
+// interfaces, and IPv6 link-local ones, need no route and are published directly. If a neighbour is configured on this
+// interface but not installed yet, the configured entry is installed first.
 //
-// A neighbour that the kernel has lost leaves the table. When it is configured it goes back into the kernel, at once or
-// as soon as its interface runs.
+// A neighbour that the kernel has removed is withdrawn from the neighbour table. If it is configured, it is added to
+// the kernel again, immediately or as soon as its interface is running.
 #include "Arp/manager/ArpActiveManager.h"
 
 namespace Arp {
@@ -25,7 +26,7 @@ void ArpActiveManager::handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId
     active.dynamicLinkLocalsPerIntf->linkLocalsPerIntfIs(intfId)->linkLocalIs(addr);
 }
 
-// The agent before this one may have ended between a neighbour and its host route.
+// An earlier agent may have ended after it published the neighbour, and before it wrote the host route.
 void ArpActiveManager::announceAgain(IpGenAddr const& addr, IntfId intfId) {
   if (quarmEntries().has({common.vrfId, addr, intfId})) announce(addr, intfId);
 }
@@ -43,7 +44,7 @@ bool ArpActiveManager::processKniEntryDelete(IpGenAddr const& addr, IntfId intfI
   auto const gone = quarmEntries().get({common.vrfId, addr, intfId});
   withdraw(addr, intfId);
   if (maybeAddBackStaticNeighbor(addr, intfId)) return true;
-  // A writer's learned neighbour that was not the published one is still on its way into the kernel.
+  // If a learned neighbour in the input status differs from the published one, it is still being added to the kernel.
   auto const entry = inputStatusEntry(addr, intfId);
   bool const comes = entry && entry->type == ArpType::dynamic() && (gone.isStatic || gone.source != entry->source);
   if (!comes) deleteInputStatusEntry(addr, intfId);
@@ -60,12 +61,12 @@ void ArpActiveManager::withdraw(IpGenAddr const& addr, IntfId intfId) {
   quarmedArpEntryDel(addr, intfId);
 }
 
-// It depends on the neighbour alone, so that a host route goes from where it was made.
+// Whether an event names a route depends only on the neighbour, so that the add and the delete of a host route match.
 IpGenPrefix ArpActiveManager::attachedPrefix(IpGenAddr const& addr, IntfId intfId) const {
   return needsRoute(addr, intfId) ? getLongestMatch(addr) : Ipv4::noRoute();
 }
 
-// A route may have several interfaces. The neighbour is asked for on those where nobody knows it yet.
+// A route can have several interfaces. Makes the kernel resolve the neighbour on those where it isn't known yet.
 void ArpActiveManager::resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr) {
   for (auto const intfId : intfs) {
     auto const device = common.deviceIntfStatusDir->intfStatusAndDeviceName(intfId);

@@ -1,8 +1,9 @@
-// IPv6 link-local neighbours belong to an interface, not to a route.
+// Handles IPv6 link-local neighbours, which belong to an interface, not to a route.
 //
-// The kernel's are published like those of a management interface. A configured one is to be in the kernel while its
-// interface has an IPv6 status in the VRF, that is, addresses. It may be configured long before that, so the configured
-// ones are kept by interface, and are looked at when the status comes and when it goes.
+// Those that the kernel reports are published without a route, like neighbours on management interfaces. A configured
+// one is installed in the kernel while its interface has an IPv6 status in the VRF, that is, while it has IPv6
+// addresses. It can be configured long before that. So the manager keeps a list of the configured ones for each
+// interface, and settles them when the status is added or removed.
 #include "Arp/manager/ArpActiveManager.h"
 
 namespace Arp {

@@ -1,13 +1,13 @@
-// Next hops that other agents ask for, and those of the FIB itself, which is one client more ("Fib").
+// Handles the next hops that other agents request, and those of the FIB, which is treated as one more client ("Fib").
 //
-// A client may name the interface of a next hop. Then it is monitored there, whatever the routes say. Otherwise it is
-// monitored on the interface of each via of its route, tunnels included, and follows the route. The monitored ones are
-// one input of the machines in Arp/nexthop/, which probe them.
+// A request can name an interface. The next hop is then monitored on that interface, whatever the routes say. Otherwise
+// it is monitored on the interfaces of all vias of its route, tunnels included, and follows changes of the route. The
+// state machines in Arp/nexthop/ read the list of monitored next hops, and probe them.
 #include "Arp/manager/ArpManager.h"
 
 namespace Arp {
 
-// A next hop without interface stands below its route.
+// Whether the address is requested as a next hop without an interface. Only these are filed under their route.
 bool ArpManagerBase::isNexthopOfRoute(IpGenAddr const& addr) const {
   return fib.clientNexthopAgg->clientNexthopHas({addr, IntfId()});
 }
@@ -52,7 +52,7 @@ void ArpManagerBase::doUpdateClientNexthop(bool add, IpGenAddr const& addr, Intf
     byNexthop.clientNexthopIs({addr, intfId})->clientIs(client);
   }
   if (!known && !add) return;
-  addr.isV6LinkLocal() ? settleNexthop(addr, {}) : settleLater(addr);  // the former have no route
+  addr.isV6LinkLocal() ? settleNexthop(addr, {}) : settleLater(addr);  // link-local ones have no route
 }
 
 void ArpManagerBase::settleNexthop(IpGenAddr const& addr, Adjacency const& at) {
@@ -82,7 +82,7 @@ void ArpManagerBase::settleNexthop(IpGenAddr const& addr, Adjacency const& at) {
   }
 }
 
-// What the manager has asked others for ends with it.
+// Withdraws the next hops and FECs that this manager has registered with other parts of the agent.
 void ArpManagerBase::handleDestruction() {
   auto const mine = [this](IpGenAddr const& addr) { return addr.af() == managerAf(); };
   for (auto const& [key, intfId] : fib.clientNexthopStatus->clientNexthop()) {

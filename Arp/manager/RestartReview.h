@@ -1,11 +1,13 @@
-// After a restart three stores may disagree: the kernel's neighbours, which outlive the agent, the neighbour table,
-// which does too, and what is configured by now. Two reviews bring them in line, each in slices:
+// Brings a VRF's neighbours up to date after a restart of the agent.
 //
-//   ArpStatusNeighborDirCodef   shows every neighbour of the VRF's kernel to its manager, as if it had just changed
-//   ArpManagerDef               shows the manager every published neighbour that the kernel has no more
+// The kernel's neighbours and the neighbour table outlive the agent. After a restart they can differ from each other
+// and from the current configuration. Two reviews correct this, in slices:
 //
-// What changes meanwhile the manager hears of anyway. Each review reports when it is through; together with the first
-// pass of the pending queue that ends the VRF's restart.
+//   ArpStatusNeighborDirCodef   passes every neighbour in the kernel to the manager, as if it had just changed
+//   ArpManagerDef               withdraws every published neighbour that the kernel no longer has
+//
+// Neighbours that change during a review are reported to the manager as usual. The VRF's restart is complete when both
+// reviews, the first pass of the pending queue and the manager's backlogs are finished (updateReviewedOnce).
 #pragma once
 
 #include "Arp/ArpDef.h"

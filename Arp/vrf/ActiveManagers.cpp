@@ -1,4 +1,4 @@
-// What the active managers of a VRF are made from, by either engine. A manager takes the place of the standby one.
+// Creates the active managers of a VRF, for either engine. They replace the standby managers.
 #include "Arp/view/Toggles.h"
 #include "Arp/vrf/Root.h"
 
@@ -38,7 +38,7 @@ template <class Family> typename StatusManager<Family>::Inputs VrfRoot::statusMa
           .ipStatus = {}};
 }
 
-// Whichever routes a manager goes by, it is given these.
+// The inputs that both engines have in common.
 ActiveManagerInputs VrfRoot::activeManagerInputs(AddressFamily af) {
   bool const v4 = af == Kovnet::ipv4();
   auto const& [vrfName, ns, vrfId] = in.vrf;
@@ -61,7 +61,7 @@ ActiveManagerInputs VrfRoot::activeManagerInputs(AddressFamily af) {
           .staticLinkLocalsPerIntf = v4 ? nullptr : shared.staticLinkLocalsPerVrf->linkLocalsPerVrfIs(vrfId)};
 }
 
-// They wait for no trie: who has no route yet waits below them.
+// These managers don't wait for a trie. Neighbours without a route wait in their pending queues instead.
 void VrfRoot::initAdjacencyManagers(U32 id) {
   auto const& vrfName = in.vrf.vrfName;
   auto const& shared = in.shared;
@@ -95,7 +95,7 @@ template <class Family> typename AdjacencyManager<Family>::Inputs VrfRoot::adjac
   return {.manager = managerInputs(Family::af, id),
           .active = activeManagerInputs(Family::af),
           .fib = {.forwardingStatus = fecs,
-                  .perVrfForwardingStatus = vrfFib()->in.fecMode == 2 ? nullptr : fecs,  // VrfRootSm tells
+                  .perVrfForwardingStatus = vrfFib()->in.fecMode == 2 ? nullptr : fecs,  // 2: VrfRootSm calls handleFec
                   .neighborsPerPrefix = shared.neighborsPerPrefix->vrfAddrSetIs(vrfId),
                   .allFecsVrfList = Family::af == Kovnet::ipv4() ? shared.allFecsVrfList4 : shared.allFecsVrfList6,
                   .virtualIpAsReceiveRoute = shared.mounts->virtualIpAsReceiveRoute(),

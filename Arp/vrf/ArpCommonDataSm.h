@@ -1,12 +1,13 @@
-// The VRFs of a standby supervisor.
+// Serves the VRFs on a standby supervisor.
 //
-// Here the agent decides about nobody's neighbours: for each VRF it mirrors what the kernel holds into the neighbour
-// table, so that the table is right when this supervisor takes over. A VRF has its managers while its status is active
-// and the active supervisor's agent serves it (it stands in the neighbour input status), from the moment in which both
-// its ids are known. When it goes, its neighbours leave the table; when only this machine ends, they stay for who comes
-// next.
+// A standby agent makes no decisions about neighbours. For each VRF it copies the kernel's neighbours to the neighbour
+// table, so that the table is complete when this supervisor takes over. A VRF gets its managers as soon as its VRF id
+// and the id of its namespace are known. It keeps them while its status is active and the agent on the active
+// supervisor serves it, that is, while the neighbour input status contains it. When the VRF is removed, its neighbours
+// are removed from the neighbour table. When only this state machine ends, they stay for its successor.
 //
-// The namespaces of these VRFs stand in a directory of the machine's own, so that the active agent's begins empty.
+// The namespaces of these VRFs are in a directory of their own (allVrfDir), so that the agent's directory is still
+// empty when the agent becomes active.
 #pragma once
 
 #include "Arp/vrf/VrfFollower.h"
@@ -17,7 +18,7 @@ using namespace Model;
 class ManagerContext : public Arp::VrfManagers {
  public:
   using VrfManagers::VrfManagers;
-  bool shouldCleanupVrf() const;  // the VRF has gone
+  bool shouldCleanupVrf() const;  // the VRF is gone
 
  private:
   void handleDestruction() override;
@@ -29,7 +30,7 @@ class ArpCommonDataSm : public Arp::VrfFollower {
 
   void handleVrfCreate(VrfName const& vrfName) override;
   void handleVrfDel(VrfName const& vrfName) override;
-  void initArpManager();  // the default VRF's
+  void initArpManager();  // for the default VRF
   void managerForVrfIs(VrfName const& vrfName);
 
   KUV_PART(Arp::NeighborDir, arpStatus)

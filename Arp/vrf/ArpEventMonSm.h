@@ -1,7 +1,7 @@
-// The log of neighbour changes: a record for every entry that comes into the neighbour table, changes, or leaves it.
+// Logs each neighbour that is added to the neighbour table, changed or removed.
 //
-// It says what is true after the change, with the VRF's name in place of its id. What is in the table before the
-// machine is made is not told.
+// A record contains the state after the change, with the VRF's name instead of its id. Neighbours that are in the table
+// when this state machine starts aren't logged.
 #pragma once
 
 #include "AgentBase/Log.h"
@@ -28,7 +28,7 @@ class ArpEventMonSm : public Kuv::StateMachine {
   Ptr<EventMon_Arp::GenericEventMonHelper> const log_ = Pelmo::make<EventMon_Arp::GenericEventMonHelper>();
 };
 
-// What there is to say of a row.
+// The record for a row.
 EventMon_Arp::ArpEvent eventOf(char const* changeType, Arp::Table::ArpKey const& key, Arp::Table::ArpEntry const& entry,
                                Vrf::VrfIdMap::Status const& vrfs);
 

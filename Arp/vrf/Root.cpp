@@ -15,9 +15,9 @@ void VrfRoot::inputsIs(Inputs inputs) {
   handleShared();
 }
 
-// ---- What begins, in this order
+// ---- Start, in this order
 
-// At the VRF's beginning, and whenever something that all VRFs share is another one.
+// Called when the root is created, and whenever an object that all VRFs share is replaced.
 void VrfRoot::handleShared() {
   auto const& shared = in.shared;
   auto const& mounts = *shared.mounts;
@@ -44,7 +44,7 @@ void VrfRoot::beginConnectedRoutes() {
   shared.connTrieReadyStatus->triesPerVrfIs(trieContext());
   shared.attachedRouteManager->routeStatusPerVrfIs(vrfId, routes);
   shared.attachedRouteIp6Manager->routeStatusPerVrfIs(vrfId, routes6);
-  shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());  // with it the VRF counts as known there
+  shared.attachedRouteManager->vrfTrieSetIs(vrfId, connTrie());  // last, because it makes the VRF known there
   shared.attachedRouteIp6Manager->vrfTrieSetIs(vrfId, connTrie6());
 }
 
@@ -72,8 +72,8 @@ void VrfRoot::handleReadiness(U32 id, bool mirror) {
   TRACE(3, "wait for fib ready for vrf {}", in.vrf.vrfName);
 }
 
-// Next hops do not count. So it begins when those are known that the routing agent asks for; by then the namespace may
-// have gone.
+// The capacity limits don't count next hops. So they start only when the next hops that the routing agent requests are
+// known. By then the namespace may be gone.
 void VrfRoot::startCapacity() {
   if (!monitoredNexthopSm() || !monitoredNexthopSm()->ribNexthopSm()->reviewedOnce()) return;
   if (netlinkSocket()->fd() < 0) return;
@@ -134,9 +134,9 @@ void VrfRoot::doStartFibReadyDependentSms(U32 id) {
                     .neighborDel = neighborDel()});
   });
   initArpManager(id);
-  if (!toggleArpFibRefactorEnabled() && !vrfFib()) return;  // it is started again, and what follows with it
+  if (!toggleArpFibRefactorEnabled() && !vrfFib()) return;  // the retry starts the rest, too
   startFeature("proxies", [&] { proxiesIs(proxyInputs(id)); });
-  if (!arpMonitorSm() || !monitorMacSm()) return;  // they are started again, and this with them
+  if (!arpMonitorSm() || !monitorMacSm()) return;  // the retry starts the rest, too
   arpReviewedEntriesSmIs({.vrf = this,
                           .arpReviewedVrf = in.shared.arpReviewedStatus->vrfIs(in.vrf.vrfId),
                           .waits = toggleArpFibRefactorEnabled(),
@@ -159,7 +159,7 @@ void VrfRoot::handleFailure(char const* name, std::exception const& failure) {
   if (tryAgain_.timeMin() == Kuv::never) tryAgain_.timeMinIs(Kuv::System::currentTime() + untilTriedAgain);
 }
 
-// ---- What becomes of the VRF's neighbours
+// ---- Changes of the VRF's neighbours
 
 void VrfRoot::handleArpEntry(Table::ArpKey const& key) {
   Table::ArpEntry entry;
@@ -177,7 +177,7 @@ void VrfRoot::handleArpGenEntryAdd(Table::ArpEntry const& entry) {
   if (monitorMacSm()) monitorMacSm()->handleArpGenEntryAdd(entry);
 }
 
-// ---- What ends, in this order
+// ---- End, in this order
 
 void VrfRoot::handleNamespaceGone() {
   TRACE(8, "wait for nsIdMap to be ready for vrf {} ns {}", in.vrf.vrfName, in.vrf.ns);
@@ -187,13 +187,13 @@ void VrfRoot::handleNamespaceGone() {
   netlinkSocket()->close();
 }
 
-// Its neighbours leave the table next. Features would count them down, or ask for them anew.
+// The VRF's neighbours are removed from the neighbour table next. Running features would react to that: they would
+// update counts, and request next hops again.
 void VrfRoot::handleLeaving() {
   endFeatures();
   netlinkSocket()->close();
 }
 
-// Capacity, proxies, next hops, monitors.
 void VrfRoot::endFeatures() {
   in.shared.cacheCapacitySm->handleVrfDel(in.vrf.vrfId);
   proxiesDel();
@@ -216,7 +216,7 @@ void VrfRoot::handleDestruction() {
   in.shared.attachedRouteIp6Manager->routeStatusPerVrfDel(vrfId);
   in.shared.vrfFibs->vrfFibDel(vrfId);
   netlinkSocket()->close();
-  // Whoever gets the VRF's id next begins with empty sets.
+  // The next VRF with this id starts with empty sets.
   in.shared.dynamicNeighborsPerVrf->vrfPrefixSetDel(vrfId);
   in.shared.staticNeighborsPerVrf->vrfPrefixSetDel(vrfId);
   in.shared.dynamicLinkLocalsPerVrf->linkLocalsPerVrfDel(vrfId);

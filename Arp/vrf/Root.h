@@ -1,21 +1,22 @@
-// The root of a VRF on the active supervisor: everything that exists once for each VRF.
+// The root of a VRF on the active supervisor. It owns everything that exists once for each VRF.
 //
-// A root is made as soon as its VRF has an id, often before the VRF's namespace has one. It builds the tries of the
-// VRF's connected routes, from which its managers learn where a neighbour belongs. (Where they go by the FIB's own
-// routes it does without, and nobody waits for a trie: VrfFib.h.) What else it runs is one decision, taken when it is
-// made and whenever a condition of it changes (handleReadiness):
+// A root is created as soon as its VRF has an id, often before the VRF's namespace has one. It builds tries of the
+// VRF's connected routes, in which the managers look up the route of a neighbour. (The engine that uses the FIB's
+// routes has tries of its own and doesn't wait for these: VrfFib.h.) handleReadiness decides what else the root runs.
+// It is called when the root is created, and whenever one of these conditions changes:
 //
-//   nothing            the VRF's namespace has no id yet
-//   standby managers   the VRF must wait for its routes: the kernel's neighbours are published as they are
-//   everything         for each address family from the moment in which its trie is built
+//   nothing            until the VRF's namespace has an id
+//   standby managers   while the VRF waits for its routes: the kernel's neighbours are published as they are
+//   everything         after that; the manager of each address family starts as soon as its trie is built
 //
-// What runs is never stopped by a condition that falls again. The default VRF is one like the others, and has besides
-// what exists once for the whole switch.
+// Once started, a part keeps running, even if its condition is no longer met. The default VRF works like the others.
+// Its root also owns what exists once for the whole switch.
 //
-// Whoever adds a feature starts it here, through startFeature, in the function for the moment at which it can work, and
-// ends it in endFeatures; what has a socket of its own in the VRF's namespace, also in handleNamespaceGone. Starting is
-// asked for again and again, and what has the same inputs goes on as it is: so what could not start is simply started
-// again, and a new build of the agent changes only those who read what is new.
+// To add a feature, start it here through startFeature, in the function that runs when the feature can work, and end it
+// in endFeatures. If it has a socket of its own in the VRF's namespace, end it in handleNamespaceGone as well. The
+// start functions are called again and again. A running feature with unchanged inputs isn't affected by that. So a
+// feature that couldn't start is simply started again, and after a rebuild of the agent only the features with changed
+// inputs restart.
 #pragma once
 
 #include "Arp/kernel/NetlinkSocket.h"
@@ -34,18 +35,18 @@ class VrfRoot : public VrfManagers, public TableReader {
   explicit VrfRoot(Inputs inputs);
   void inputsIs(Inputs inputs);
 
-  // Its namespace has this id. mirror: standby managers may be made now.
+  // Starts what can run now that the VRF's namespace has this id. mirror: standby managers may be created.
   void handleReadiness(U32 nsId, bool mirror);
   void handleNamespaceGone();
   void doStartFibReadyDependentSms(U32 nsId);
   void initArpManager(U32 nsId);  // ActiveManagers.cpp
 
-  // The VRF's neighbour in the table: added or changed, or gone.
+  // A neighbour of this VRF was added to the neighbour table, changed or removed.
   void handleArpEntry(Table::ArpKey const& key);
   void handleArpGenEntryAdd(Table::ArpEntry const& entry) override;
 
-  // Runs make(), which starts a part of the VRF or leaves it as it is. What it throws is traced, and everything that is
-  // to run is started again a little later; the rest of the VRF does not suffer.
+  // Calls make(), which starts a feature, or leaves it as it is if it is running. An exception is traced, and doesn't
+  // affect the rest of the VRF. A few seconds later, all features are started again.
   template <class Make> void startFeature(char const* name, Make make) {
     try {
       make();
@@ -64,12 +65,12 @@ class VrfRoot : public VrfManagers, public TableReader {
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder, connTrieBuilder)
   KUV_CHILD(Routing::TrieGen, connTrie6)
   KUV_CHILD(Routing::ConnectedAndUnderRouteTrieBuilder6, connTrieBuilder6)
-  KUV_CHILD(VrfFib, vrfFib)  // while its managers go by it
+  KUV_CHILD(VrfFib, vrfFib)  // only if the managers use the FIB's routes
   KUV_CHILD(VrfProxies, proxies)
   KUV_CHILD(TrieContext, trieContext)
   KUV_CHILD(MonitoredNexthopAgent::MonitoredNexthopSm, monitoredNexthopSm)
-  // The next hops that are asked for in the VRF. They stay when the agent ends: the next one must not take their
-  // neighbours for unwanted.
+  // The next hops that are requested in the VRF. They stay when the agent ends. Otherwise the next agent would treat
+  // their neighbours as unwanted.
   Ptr<MonitoredNexthop::Status> mnhVrfStatus() const;
 
  private:
@@ -91,12 +92,13 @@ class VrfRoot : public VrfManagers, public TableReader {
   bool mirror_ = false;
 };
 
-// The default VRF's.
+// The root of the default VRF.
 struct Root : VrfRoot {
   using VrfRoot::VrfRoot;
   KUV_CHILD(ArpEventMon::ArpEventMonSm, arpEventMonSm)
   KUV_CHILD(MonitoredNexthopAgent::ConvertToProactiveArpInputSm, convertToProactiveArpInputSm)
-  KUV_CHILD(MonitoredNexthopAgent::ProactiveArpInputSm, proactiveArpInputSm)  // ends before what it reads is withdrawn
+  // Declared last, so that it ends first, before its inputs are withdrawn.
+  KUV_CHILD(MonitoredNexthopAgent::ProactiveArpInputSm, proactiveArpInputSm)
 };
 
 }  // namespace Arp

@@ -1,5 +1,6 @@
-// Takes the neighbours of one family out of the table that a VRF has left there, or those of all ids that nobody has
-// any more. It is a review like those of the managers, so a single walk over the table serves all VRFs that go.
+// Removes neighbours of one address family from the neighbour table: those that a removed VRF has left there, or those
+// under all VRF ids that are no longer in use. It is a review like those of the managers (ArpDef.h), so a single walk
+// over the table serves all VRFs that are removed at the same time.
 #pragma once
 
 #include "Arp/ArpDef.h"
@@ -13,7 +14,7 @@ class VrfCleanup : public ArpDef {
  public:
   struct Inputs {
     VrfFollower* owner;
-    VrfId vrfId;  // the empty one: all that nobody has
+    VrfId vrfId;  // the empty id: all ids that are no longer in use
     AddressFamily af;
     Ptr<Table::Status const> arpQuarm;
     Ptr<Kuv::Clock const> clock;

@@ -3,14 +3,15 @@
 namespace Arp {
 
 namespace {
-// The name comes from another agent and becomes part of a path. The default namespace is the default VRF's alone.
+// The name is checked, because it comes from another agent and becomes part of a path. The default namespace is
+// reserved for the default VRF.
 bool isNamespaceName(NamespaceName const& ns) {
   return !ns.empty() && ns != NamespaceName::defaultNamespace() && ns != "." && ns != ".." &&
          ns.find_first_of(std::string_view("/\0", 2)) == String::npos;
 }
 }  // namespace
 
-// ---- what makes up a VRF
+// ---- the data of a VRF
 
 VrfFollower::VrfFollower(Inputs inputs) : in(std::move(inputs)), tryAgain_(in.shared.clock) {
   vrfTaskIs({in.shared.taskScheduler, 3, "vrfTask"});
@@ -60,7 +61,7 @@ void VrfFollower::follow() {
   vrfTask()->scheduleTask();
 }
 
-// Only now is it known who has which id.
+// Starts the cleanup of unused ids only now, because the ids of all VRFs are known by now.
 void VrfFollower::handleVrfs() {
   if (std::exchange(mayHaveStrays_, false)) beginCleanup({});
 }
@@ -126,12 +127,12 @@ void VrfFollower::handleNsIdMap(KernelNetInfo::NsEntryKey const& key) {
     lookAt(at->second);
 }
 
-// The VRF of an id that goes may have gone before anybody here has served it.
+// The VRF of a removed id may have been removed before it was served here. Its neighbours are cleaned up all the same.
 void VrfFollower::handleVrfId(VrfId vrfId) {
   if (!ids_->vrfHas(vrfId) && !vrfOfId_.contains(vrfId)) beginCleanup(vrfId);
 }
 
-// ---- what follows from it
+// ---- serving the VRFs
 
 void VrfFollower::lookAt(VrfName const& vrfName) {
   if (vrfName == "default" || vrfName.empty()) return;
@@ -164,7 +165,8 @@ void VrfFollower::handleVrf(VrfName const& vrfName) {
   if (isIdFree(now.vrfId, vrfName)) handleVrfCreate(vrfName);
 }
 
-// Who holds an id that is no longer his may not have been looked at yet.
+// The VRF that is served under this id may have lost it, but not have been processed yet. In that case it is removed
+// first.
 bool VrfFollower::isIdFree(VrfId vrfId, VrfName const& vrfName) {
   auto const holder = vrfOfId_.find(vrfId);
   if (holder == vrfOfId_.end()) return true;
@@ -174,7 +176,7 @@ bool VrfFollower::isIdFree(VrfId vrfId, VrfName const& vrfName) {
   return false;
 }
 
-// ---- what leaves the neighbour table
+// ---- removing neighbours from the table
 
 void VrfFollower::leave(VrfManagers& vrf) {
   if (vrf.leaving()) return;
@@ -206,7 +208,8 @@ void VrfFollower::withdrawIfDead(Table::ArpKey const& key) {
       ->dispatchAttachedHost({key.vrfId, v4 ? Ipv4::noRoute() : Ipv6::noRoute(), key.addr, key.intfId});
 }
 
-// That its VRF is not served, or not even known, says nothing: after a start it may come a moment later.
+// Whether the VRF of this id is gone. A VRF that isn't served or has no status isn't necessarily gone: after a start,
+// both may take a moment.
 bool VrfFollower::isDead(VrfId vrfId) {
   if (vrfId == VrfId(0)) return false;
   Vrf::VrfIdMap::VrfEntry entry;
@@ -218,7 +221,7 @@ bool VrfFollower::isDead(VrfId vrfId) {
   return vrf && vrf->in.vrf.vrfId != vrfId;
 }
 
-// Who comes next cannot know of those that are on their way out.
+// Completes the removals that are in progress, because the successor of this state machine wouldn't know about them.
 void VrfFollower::handleDestruction() {
   bool anyLeaves = false;
   for (auto const& [vrfId, vrfName] : vrfOfId_) {

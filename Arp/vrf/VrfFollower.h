@@ -1,19 +1,20 @@
-// Follows what makes up a VRF, and serves each one for as long as it is there.
+// Serves each VRF for as long as it exists. This is the common base class for both supervisors.
 //
-// Three sources know of a VRF: its status (whether it is active, and the name of its network namespace), the map from
-// names to VRF ids, and the kernel's map from namespaces to their ids. They change in any order. Every change that
-// concerns a VRF puts it on a backlog, and a task asks what is true by then (vrfNow) and makes it right (handleVrf),
-// VRF by VRF, so that hundreds of them may come and go at once. The default VRF is not among them. A VRF that cannot be
-// served is traced, taken back and looked at again a little later.
+// The data of a VRF comes from three sources: its status (whether it is active, and the name of its network namespace),
+// the map from names to VRF ids, and the kernel's map from namespaces to their ids. They change in any order. Each
+// change puts the affected VRF on a backlog. A task takes one VRF after the other, reads its current data (vrfNow) and
+// acts on it (handleVrf), so hundreds of VRFs can be added or removed at the same time. The default VRF is handled
+// elsewhere. If a VRF can't be served, the error is traced, and the VRF is removed and tried again a few seconds later.
 //
-// A VRF that goes, or that gets another id or namespace, holds still while its neighbours leave the table
-// (VrfCleanup.h). When there is no such VRF any more, what is installed in its kernel goes next (clearAway), and only
-// then is it taken away. So whoever comes after it, under its name or with its id, begins when nothing is left. A VRF
-// that is there again meanwhile, in the same namespace, takes over what is still installed.
+// When a VRF is removed, or gets another id or namespace, its state machines are switched off first. Then its
+// neighbours are removed from the neighbour table (VrfCleanup.h). If the VRF no longer exists, the neighbours that the
+// agent has installed in the kernel are deleted, too (clearAway). Only then is the VRF itself removed. So a new VRF
+// with the same name or id starts when nothing is left of the old one. If the same VRF comes back in the meantime, in
+// the same namespace, it takes over the neighbours that are still installed.
 //
-// What stands in the table under an id that nobody has any more, or whose VRF is not active, leaves it whenever this
-// machine starts or is given other inputs: its VRF may have gone while nobody looked. So it does when such an id goes
-// later.
+// A VRF can also be removed while no agent is running. So when this state machine starts or gets new inputs, it removes
+// all neighbours whose VRF id is no longer in use or whose VRF isn't active. It does the same when an unserved VRF's id
+// is removed later.
 #pragma once
 
 #include <map>
@@ -29,36 +30,37 @@ class VrfFollower : public Kuv::StateMachine {
     VrfShared shared;
     bool operator==(Inputs const&) const = default;
   } in;
-  void inputsIs(Inputs inputs);  // each VRF gives them to those of its machines that read what is new
+  void inputsIs(Inputs inputs);  // each VRF passes them to the state machines that use what has changed
   void lookAt(VrfName const& vrfName);
   void handleVrf(VrfName const& vrfName);
 
-  // For VrfCleanup. What stands under this key belongs to nobody: it leaves, and who cares is told.
+  // For VrfCleanup. Removes this row if its VRF is gone or is being removed, and notifies the attached-route managers.
   void withdrawIfDead(Table::ArpKey const& key);
   void handleCleanup(VrfId vrfId, AddressFamily af);
 
  protected:
   struct VrfNow {
-    bool active = false;  // and its namespace can be entered by its name
+    bool active = false;  // and its namespace has a valid name
     NamespaceName ns = {};
     VrfId vrfId = {};                            // the default value: none yet
     U32 nsId = 0;                                // 0: none yet
-    bool is(VrfManagers const& managers) const;  // what they serve; an id that is missing now says nothing
+    bool is(VrfManagers const& managers) const;  // whether they serve this VRF; missing ids aren't compared
   };
   explicit VrfFollower(Inputs inputs);
-  virtual void follow();  // the last thing in the derived constructor, and after an exchange
+  virtual void follow();  // called at the end of the derived constructor, and after new inputs
   virtual VrfNow vrfNow(VrfName const& vrfName) const;
-  // A slice of what it has left outside the table goes, before its id is given up. False: some is left.
+  // Deletes a slice of what the VRF has left outside the neighbour table, before its id is released. Returns false
+  // while something is left.
   virtual bool clearAway(VrfName const&, VrfNow const&) { return true; }
 
-  virtual Ptr<VrfManagers> served(VrfName const& vrfName) = 0;  // null: it is not
-  virtual void handleVrfCreate(VrfName const& vrfName) = 0;     // it is there: to be served, or brought up to date
-  virtual void handleVrfDel(VrfName const& vrfName) = 0;        // its id or its namespace is given up
-  virtual void handleVrfGone(VrfName const&) {}                 // nobody serves it, and nobody should
-  virtual void handleVrfs();                                    // each one has been looked at; also when there are none
+  virtual Ptr<VrfManagers> served(VrfName const& vrfName) = 0;  // null: it isn't served
+  virtual void handleVrfCreate(VrfName const& vrfName) = 0;     // starts to serve the VRF, or updates it
+  virtual void handleVrfDel(VrfName const& vrfName) = 0;        // stops serving it: its id and namespace are released
+  virtual void handleVrfGone(VrfName const&) {}                 // the VRF isn't active, and is no longer served
+  virtual void handleVrfs();                                    // the backlog is done; also called without any VRFs
   virtual void handleNsIdMap(KernelNetInfo::NsEntryKey const& key);
-  void handleVrfNameMap(String const& name);  // something under a VRF's name has changed
-  std::map<VrfId, VrfName> vrfOfId_;          // of those that are served
+  void handleVrfNameMap(String const& name);  // something that is kept under a VRF's name has changed
+  std::map<VrfId, VrfName> vrfOfId_;          // of the VRFs that are served
   void handleDestruction() override;
   KUV_CHILD(Kovkit::Task, vrfTask)
 
@@ -74,18 +76,18 @@ class VrfFollower : public Kuv::StateMachine {
   bool isDead(VrfId vrfId);
   void beginCleanup(VrfId vrfId);
 
-  // As they are followed: an exchange has replaced them in the mounts by the time it is told.
+  // The watched tables. When new inputs arrive, the mounts may already contain other ones.
   Ptr<Ip::AllVrfStatusLocal const> statuses_;
   Ptr<Vrf::VrfIdMap::NameToIdMapWrapper const> names_;
   Ptr<KernelNetInfo::NsIdMap const> namespaces_;
   Ptr<Vrf::VrfIdMap::Status const> ids_;
   std::set<std::pair<NamespaceName, VrfName>> vrfsOfNs_;
-  std::set<VrfName> waiting_;  // for the id of another one
+  std::set<VrfName> waiting_;  // for an id that another VRF still has
   std::set<VrfName> failed_;
   Kuv::Alarm tryAgain_;
   KOVKIT_BACKLOG(VrfName, vrfsToLookAt)
-  bool mayHaveStrays_ = false;               // the table: under ids that nobody has
-  KUV_CHILDREN(VrfId, VrfCleanup, cleanup4)  // the empty id: the strays
+  bool mayHaveStrays_ = false;               // there may be neighbours under unused ids
+  KUV_CHILDREN(VrfId, VrfCleanup, cleanup4)  // the empty id: all unused ids
   KUV_CHILDREN(VrfId, VrfCleanup, cleanup6)
 };
 

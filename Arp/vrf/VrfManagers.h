@@ -1,12 +1,13 @@
-// A VRF as the agent serves it on either supervisor: its name, namespace and id, its tables, and its neighbour
+// A VRF that the agent serves, on either supervisor: its name, namespace and id, its tables, and its neighbour
 // managers.
 //
-// Each address family has at most one manager. The standby one mirrors the kernel's neighbours into the neighbour table
-// and touches nothing; the active one decides about them, by the VRF's connected routes or, when the toggle
-// "ArpFibRefactor" is off, by the FIB's own. On a standby supervisor there are only the former
-// (ManagerContext); on the active one the VRF's root (Root.h) begins with them and goes over to the latter.
+// Each address family has at most one manager. A standby manager only copies the kernel's neighbours to the neighbour
+// table. An active manager also decides about them. It uses the VRF's connected routes or, when the toggle
+// "ArpFibRefactor" is off, all routes of the FIB. A standby supervisor has only standby managers (ManagerContext). On
+// the active supervisor, the VRF's root (Root.h) uses them only until the VRF has its routes.
 //
-// A VRF stands in the directories that others look VRFs up in (AllVrfDir, CommonData) from its beginning to its end.
+// For as long as it exists, the VRF is listed in the directories in which the rest of the agent looks VRFs up
+// (AllVrfDir, CommonData).
 #pragma once
 
 #include "Arp/manager/ArpManager.h"
@@ -32,10 +33,11 @@ class VrfManagers : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit VrfManagers(Inputs inputs);
-  void inputsIs(Inputs inputs);  // of the same VRF, from another build of the agent
+  void inputsIs(Inputs inputs);  // for the same VRF, after a rebuild of the agent
   void initArpStandbyManager(U32 nsId);
   Ptr<ArpManagerCommon> manager(AddressFamily af);  // the active one, or the standby one, or null
-  // The VRF goes. It holds still from now on, while its neighbours are taken out of the table.
+  // The VRF is being removed. Switches its state machines off, so that they don't react while its neighbours are
+  // removed.
   void leave();
   KUV_ATTRIBUTE(bool, leaving)
 

@@ -1,10 +1,10 @@
-// What the proxies of a VRF are made from.
+// Collects the inputs of a VRF's proxies.
 #include "Arp/vrf/Root.h"
 
 namespace Arp {
 
 namespace {
-template <class Responder> Responder responder(VrfRoot::Inputs const& in) {  // what all responders have in common
+template <class Responder> Responder responder(VrfRoot::Inputs const& in) {  // the part that all have in common
   Responder responder;
   responder.deviceIntfStatusDir = in.shared.allVrfDir->deviceIntfStatusDir(in.vrf.ns);
   responder.config.source = 93;

@@ -1,7 +1,7 @@
-// What a VRF runs to answer for other hosts (Arp/proxy/).
+// The state machines that answer for other hosts in a VRF (Arp/proxy/).
 //
-// It is made when the VRF has its managers, and ends when the VRF or its namespace goes, since its sockets are in
-// there. When something that all VRFs share is another one, only who reads that starts anew.
+// They are created when the VRF has its managers. They end with the VRF or its namespace, because their sockets are in
+// that namespace. When an object that all VRFs share is replaced, only the state machines that use it restart.
 #pragma once
 
 #include "Arp/proxy/ProxyArpConfigReactor.h"
@@ -22,7 +22,7 @@ class VrfProxies : public Kuv::StateMachine {
     start();
   }
   KUV_CHILD(ProxyArpConfigReactor, proxyArpConfigReactor)
-  KUV_CHILD(ProxyArpSm, proxyArpSm)  // in its place, where the tables are there anyway
+  KUV_CHILD(ProxyArpSm, proxyArpSm)  // instead of the reactor, if its tables are mounted anyway
   KUV_CHILD(ProxyNdSm, proxyNdSm)
 
  private:

@@ -4,19 +4,20 @@
 
 namespace Arp {
 
-// The table is followed first: no VRF may miss what changes in it.
+// Watches the neighbour table first, so that no VRF misses a change in it.
 void VrfRootSm::follow() {
   unwatch(arpQuarm_);
   arpQuarm_ = in.shared.mounts->arpQuarm();
   watch(arpQuarm_, &Table::Status::arpEntryChanged, &VrfRootSm::handleArpEntry);
   watch(arpQuarm_, &Table::Status::neighborEntryChanged, &VrfRootSm::handleArpEntry);
   VrfFollower::follow();
-  // A VRF may have gone while nobody looked, and what was installed in its kernel is still known.
+  // A VRF may have been removed while no agent was running. The input status still lists what is installed in its
+  // kernel.
   for (auto const& [vrfName, installed] : in.shared.mounts->arpInputStatus()->vrf()) handleVrfNameMap(vrfName);
   watch(in.shared.mounts->vrfNameToIdMapWrapper(), &Vrf::VrfIdMap::NameToIdMapWrapper::nameToIdMapChanged,
         &VrfRootSm::trackRoutes);
   trackRoutes();
-  // VRFs that have gone since an earlier agent served them.
+  // Also checks VRFs that were removed after an earlier agent had served them.
   auto const& mounts = *in.shared.mounts;
   for (auto const& [vrfName, nexthops] : mounts.monitoredNexthopVrfStatus()->vrfStatus()) handleVrfNameMap(vrfName);
   for (auto const& [vrfName, answers] : mounts.ribNextHopResponse()->vrf()) handleVrfNameMap(vrfName);
@@ -28,7 +29,7 @@ void VrfRootSm::follow() {
   });
 }
 
-// Hosts are looked for in each VRF once, when the detector starts. So the VRFs are there first.
+// The detector searches the VRFs only once, when it starts. So it starts after the VRFs.
 void VrfRootSm::handleVrfs() {
   VrfFollower::handleVrfs();
   handleDuplicateAddressDetection();
@@ -53,7 +54,7 @@ void VrfRootSm::startIpv4DadSm() {
                .scheduler = in.shared.taskScheduler});
 }
 
-// The first VRF that uses the table that all share. With FECs per VRF each manager follows its own.
+// Watches the shared FEC table as soon as a VRF uses it. If each VRF has its own FEC table, the managers watch these.
 void VrfRootSm::followUnifiedFecs(VrfId vrfId) {
   auto const fib = in.shared.vrfFibs->vrfFib(vrfId);
   if (unifiedFecs_ || !fib || fib->in.fecMode != 2) return;
@@ -80,7 +81,7 @@ void VrfRootSm::handleVrfCreate(VrfName const& vrfName) {
   now.nsId ? root->handleReadiness(now.nsId, !before) : root->handleNamespaceGone();
 }
 
-// What is installed in its kernel stays for as long as there is such a VRF, and in that namespace.
+// Installed neighbours stay in the kernel for as long as the VRF exists in the same namespace.
 bool VrfRootSm::clearAway(VrfName const& vrfName, VrfNow const& now) {
   auto& input = *in.shared.inputRoot;
   auto const installed = input.in.arpInputStatus->vrf(vrfName);
@@ -105,14 +106,14 @@ void VrfRootSm::handleVrfDel(VrfName const& vrfName) {
 }
 
 void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
-  in.shared.inputRoot->cleanupVrf(vrfName);  // also what a VRF has left that went while nobody looked
+  in.shared.inputRoot->cleanupVrf(vrfName);  // also for a VRF that was removed while no agent was running
   in.shared.ipIntfConfigSm->delArpIpConfig(vrfName);
   in.shared.ipIntfStatusSm->delArpIpStatus(vrfName);
   in.shared.ip6IntfStatusSm->delArpIp6Status(vrfName);
   in.shared.aggOpIntfIdNhInputVrfDir->vrfStatusDel(vrfName);
   in.shared.ribInputVrfDir->vrfStatusDel(vrfName);
   auto& requests = *in.shared.aggNexthopRequestConfig;
-  auto const asked = requests.nexthopConfig(vrfName);  // by clients, who may go on asking
+  auto const asked = requests.nexthopConfig(vrfName);  // kept while clients still have requests
   if (asked && asked->ipRequest().empty() && asked->ip6Request().empty()) requests.nexthopConfigDel(vrfName);
   in.shared.mounts->ribNextHopResponse()->vrfDel(vrfName);
   in.shared.mounts->monitoredNexthopVrfStatus()->vrfStatusDel(vrfName);
@@ -157,7 +158,7 @@ std::vector<Ptr<ArpMonitor::ArpMonitorSm>> VrfRootSm::allArpMonitorSms() {
   return all;
 }
 
-// Keeps the way back from a namespace's id to its name, also when ids pass from one namespace to another.
+// Maintains the map from the ids of namespaces to their names, also when an id moves to another namespace.
 void VrfRootSm::handleNsIdMap(KernelNetInfo::NsEntryKey const& key) {
   auto& names = *in.shared.allVrfDir->in.nsIdReverseMap;
   auto const namespaces = in.shared.mounts->kniNsIdMap();

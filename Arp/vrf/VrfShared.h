@@ -1,7 +1,7 @@
-// What the machines of every VRF share: the agent's mounts, directories, sets and trackers.
+// The objects that the state machines of all VRFs share: the agent's mounts, directories, sets and trackers.
 //
-// The agent fills it for each build and hands it to all VRFs. It holds everything that it names but the agent itself
-// (`callers`), so a VRF may end later than the agent's own parts.
+// The agent fills this struct each time it builds its parts, and passes it to all VRFs. The pointers keep their objects
+// alive, so a VRF can end later than the agent's own parts. Only `callers` is a plain pointer, to the agent itself.
 #pragma once
 
 #include "Arp/capacity/CacheCapacitySm.h"
@@ -24,7 +24,7 @@
 
 namespace Arp {
 
-// Who has the callers that set the kernel's neighbours; tests put others in their place, by namespace.
+// Provides the callers that set the kernel's neighbours. Tests replace them, for each namespace separately.
 struct KernelNetlinkCallers {
   virtual ~KernelNetlinkCallers() = default;
   virtual Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) = 0;
@@ -32,9 +32,9 @@ struct KernelNetlinkCallers {
 };
 
 struct VrfShared {
-  // What a VRF needs on either supervisor. On a standby much of the rest is null.
+  // Needed on both supervisors. On a standby, many of the other members are null.
   Ptr<Mounts> mounts;
-  U32 exchanges = 0;  // of the mounts: another entity at a path makes another VrfShared
+  U32 exchanges = 0;  // counts replaced mounts, so that each replacement changes this struct
   Ptr<KuvSharedMem::EntityManager> shmemEm;
   Ptr<Kovkit::TaskSchedulerRoot> taskScheduler;
   Ptr<Kuv::Clock const> clock;
@@ -43,40 +43,40 @@ struct VrfShared {
   Ptr<DispatchAttachedHost> attHostV4AddDispatcher, attHostV4DelDispatcher, attHostV6AddDispatcher,
       attHostV6DelDispatcher;
 
-  // How far each VRF is.
+  // The startup progress of each VRF.
   Ptr<FibReadyStatus const> fibReadyStatus;
   Ptr<FibReady> fibReady;
   Ptr<TrieReadyStatus> connTrieReadyStatus;
   Ptr<ArpReviewedStatus> arpReviewedStatus;
   Ptr<ReconcileSm> reconcileSm;
 
-  // Its interfaces and virtual addresses.
+  // Interfaces and virtual addresses.
   Ptr<IpIntfConfigSm> ipIntfConfigSm;
   Ptr<IpIntfStatusSm> ipIntfStatusSm;
   Ptr<Ip6IntfStatusSm> ip6IntfStatusSm;
   Ptr<VrfMasksForVirtualIp> vrfMasksForVirtualIp;
 
-  // Its neighbours, and who publishes their host routes.
+  // Neighbours, and the managers that publish their host routes.
   Ptr<AllVrfsPrefixSet> dynamicNeighborsPerVrf, staticNeighborsPerVrf;
   Ptr<AllVrfsLinkLocal> dynamicLinkLocalsPerVrf, staticLinkLocalsPerVrf;
   Ptr<AttachedRouteManager> attachedRouteManager;
   Ptr<AttachedRouteIp6Manager> attachedRouteIp6Manager;
 
-  // Its routes in the FIB, and what the managers that go by them share.
+  // Routes in the FIB, and what is shared by the neighbour managers that use them.
   Ptr<Quarm::Fib::FecModeStatus const> fecModeStatus;
   Ptr<AllVrfFibs> vrfFibs;
   Ptr<AllVrfsAddrSet> neighborsPerPrefix;
   Ptr<AllFecsVrfList> allFecsVrfList4, allFecsVrfList6;
   Ptr<AggNexthopRequestConfig> aggNexthopRequestConfig;
-  Ptr<MonitoredNexthop::Input::VrfStatusDir> aggOpIntfIdNhInputVrfDir;  // what they want resolved
+  Ptr<MonitoredNexthop::Input::VrfStatusDir> aggOpIntfIdNhInputVrfDir;  // next hops that these managers request
 
-  // Who works for all VRFs.
+  // Services for all VRFs.
   KernelNetlinkCallers* callers = nullptr;
   Ptr<Input::Root> inputRoot;
   Ptr<Kovkit::TimerWheel> timerWheel;
   Ptr<ArpMonitor::ArpRefreshRateLimit> arpRefreshRateLimit;
   Ptr<CacheCapacity::CacheCapacitySm> cacheCapacitySm;
-  Ptr<MonitoredNexthop::Input::VrfStatusDir> ribInputVrfDir;  // what the routing agent wants resolved
+  Ptr<MonitoredNexthop::Input::VrfStatusDir> ribInputVrfDir;  // next hops that the routing agent requests
   bool operator==(VrfShared const&) const = default;
 };
 

@@ -1,8 +1,9 @@
-// Neighbours below the route that covers them, as the adjacency managers tie them, and the VRFs that use each FEC.
+// The neighbours of each VRF, filed under the route that covers them, and the VRFs that use each FEC.
 //
-// The attached-route engine watches the sets down to the single neighbour: a neighbour that is tied to a route gets its
-// host route, one that is untied loses it. The VRFs of a FEC are listed for each family, so that a change of a FEC in
-// the table that all VRFs share reaches those that use it and no others.
+// Only the neighbour engine that uses the FIB's own routes (ArpManager.h) fills these sets. The attached-route managers
+// (ArpAttachedRouteSm.h) use them to find the route under which a neighbour is filed. The VRFs of a FEC are listed
+// separately for each address family. When a FEC changes in the table that all VRFs share, only the VRFs in its list
+// are notified.
 #pragma once
 
 #include "Kovnet/Types.h"
@@ -13,7 +14,7 @@ namespace Arp {
 
 enum class EntryType : std::uint8_t { staticArp, dynamicArp, nexthop };
 
-// One neighbour: the same address on another interface, or tracked for another reason, is another one.
+// An entry of a set. An address has a separate entry for each interface and each entry type.
 struct IntfIp {
   Kovnet::IntfId intfId;
   Kovnet::IpGenAddr ipAddr;
@@ -26,7 +27,7 @@ struct IntfIp {
   std::size_t hashV6() const { return hash(); }
   KUV_FIELDS(intfId, ipAddr, entryType)
 };
-IntfIp firstIn(Kovnet::IpGenPrefix const& prefix);  // in this order, of all that the prefix contains
+IntfIp firstIn(Kovnet::IpGenPrefix const& prefix);  // the first possible entry of the prefix, in this order
 
 struct AddrSet : Kuv::Entity {
   KUV_KEY(Kovnet::IpGenPrefix, prefix)
@@ -37,7 +38,7 @@ struct VrfAddrSet : Kuv::Entity {
   KUV_CHILDREN(Kovnet::IpGenPrefix, AddrSet, ipsForPrefix)
 };
 struct AllVrfsAddrSet : Kuv::Entity {
-  KUV_CHILDREN(Vrf::VrfIdMap::VrfId, VrfAddrSet, vrfAddrSet)  // the default VRF is 0
+  KUV_CHILDREN(Vrf::VrfIdMap::VrfId, VrfAddrSet, vrfAddrSet)  // the default VRF has the id 0
 };
 
 struct FecVrfList : Kuv::Entity {

@@ -1,13 +1,14 @@
 // The mode in which the agent runs, and its settings for a switch with two supervisors.
 //
-// The same agent runs on both supervisors. The redundancy machine tells it which of them it serves:
+// The same agent runs on both supervisors. RedundancySm sets the mode:
 //
-//   unknown   not told yet; the agent waits
-//   standby   it mirrors the kernel's neighbours into the neighbour table, and changes none of them in the kernel
-//   active    it serves the switch
+//   unknown   the role of the supervisor isn't known yet; the agent waits
+//   standby   the agent copies the kernel's neighbours to the neighbour table, but changes nothing in the kernel
+//   active    the agent serves the switch
 //
-// Whoever builds or ends something on such a change watches `mode`. The cache files with which the two keep in step are
-// named by the configuration; a later change of it reaches only what is built after it.
+// Code that has to start or end something when the mode changes watches `mode`. The settings name the cache files that
+// carry neighbours from the active supervisor to the standby. If the settings change, only objects that are created
+// later use the new ones.
 #pragma once
 
 #include "Kuv/Entity.h"
@@ -18,7 +19,7 @@ namespace Arp {
 struct AgentRunMode : Kuv::Entity {
   enum class Mode : std::uint8_t { unknown, standby, active };
   KUV_ATTRIBUTE(Mode, mode)
-  KUV_ATTRIBUTE(bool, activeOnce)  // the switch has been served: there is no way back to standby
+  KUV_ATTRIBUTE(bool, activeOnce)  // the agent has served the switch, and can't become a standby any more
   bool isUnknown() const { return mode() == Mode::unknown; }
   bool isStandby() const { return mode() == Mode::standby; }
   bool isActive() const { return mode() == Mode::active; }

@@ -37,7 +37,7 @@ void AllVrfDir::doVrfDel(L3::VrfName const& vrfName) {
   TRACE(8, "for vrf {}", vrfName);
   auto const ns = vrfToNs(vrfName);
   vrfToNsDel(vrfName);
-  if (nsToVrf(ns) != vrfName) return;  // the namespace has passed to another VRF
+  if (nsToVrf(ns) != vrfName) return;  // by now, another VRF has the namespace
   nsToVrfDel(ns);
   kniStatusDel(ns);
   intfStatusManagerRoot()->intfStatusManagerDel(ns);

@@ -1,12 +1,12 @@
-// From a VRF to its network namespace, back again, and to what the kernel shows there.
+// Finds the network namespace of a VRF, the VRF of a namespace, and the kernel's interfaces in it.
 //
-// Each VRF lives in a namespace of its own. What the kernel tells names the namespace, the agent's work is ordered by
-// VRFs, and a device name means something only inside its namespace. The directory answers for every registered VRF:
-// its namespace, the kernel's interfaces in it, and which interface of the switch is which device there. It also has
-// the agent's inputs that its readers need beside these (`in`).
+// Each VRF has a namespace of its own. The kernel's data is ordered by namespaces, but the agent works by VRFs, and a
+// device name is only valid within its namespace. For each registered VRF, this directory provides the namespace, the
+// kernel's interfaces there, and the device of each of the switch's interfaces. Its users also need some of the agent's
+// inputs, which they find in `in`.
 //
-// Who watches vrfToNs finds the way back already there, and who watches kniStatus or deviceIntfStatusDir finds both
-// names.
+// When a VRF is added, watchers of vrfToNs already find it in nsToVrf, and watchers of kniStatus and
+// deviceIntfStatusDir find it in both maps.
 #pragma once
 
 #include "Model/Interface.h"
@@ -26,13 +26,15 @@ class AllVrfDir : public Kuv::Entity {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit AllVrfDir(Inputs inputs);
-  void inputsIs(Inputs inputs);  // every VRF registers again
+  void inputsIs(Inputs inputs);  // after that, each VRF must be added again
 
-  // "default" is the agent's own namespace. The status of any other VRF must name one, else the VRF is not registered.
+  // The default VRF is in the agent's own namespace. The status of any other VRF must name its namespace; otherwise the
+  // VRF isn't added.
   void doVrfAdd(L3::VrfName const& vrfName, Kuv::Ptr<KernelNetInfo::Status const> const& kniStatus,
                 Kuv::Ptr<Interface::DeviceIntfStatusDir> const& kernelIntfStatusDir);
   void doVrfDel(L3::VrfName const& vrfName);
-  // The device that an interface is in its VRF's namespace, as the kernel has it now; key 0: there is none.
+  // The device of an interface in the namespace of its VRF, as the kernel currently reports it. Its key is 0 if there
+  // is none.
   KernelNetInfo::Interface kernelInterface(L3::VrfName const& vrfName, Kovnet::IntfId intfId) const;
 
   KUV_MAP(Kovnet::NamespaceName, L3::VrfName, nsToVrf)

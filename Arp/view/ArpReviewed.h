@@ -1,8 +1,8 @@
 // Whether a VRF's neighbours have been reviewed since the agent started.
 //
-// After a restart the neighbour table still has the neighbours of the last run. Each neighbour manager compares them
-// with the kernel's and raises its family's flag when that is done; it falls when a manager begins. The VRF's monitors
-// begin with what the table has then.
+// After a restart, the neighbour table still contains the neighbours of the last run. Each neighbour manager compares
+// them with the kernel's. It clears the flag of its address family when it starts, and sets the flag when the
+// comparison is done. Then the VRF's monitors start with the neighbours that are in the table.
 #pragma once
 
 #include "Kovnet/Types.h"

@@ -1,8 +1,8 @@
-// Resolved neighbours, as the neighbour managers tell them to the attached-route managers.
+// Reports resolved neighbours from the neighbour managers to the attached-route managers.
 //
-// A neighbour that enters the neighbour table gets a host route below the connected route that covers it, and loses it
-// when it leaves the table. There is a dispatcher for those that come and one for those that go, for each address
-// family. Every call is one event, also for the same neighbour again; who watches `dispatch` reads `attHost` then.
+// A neighbour has a host route for as long as it is in the neighbour table. For each address family, there is one
+// dispatcher for neighbours that are added to the table, and one for those that are removed. Each call is an event,
+// even if it repeats the last one. Watchers of `dispatch` read the neighbour from `attHost`.
 #pragma once
 
 #include "Kovnet/Types.h"
@@ -12,7 +12,7 @@ namespace Arp {
 
 struct AttachedHost {
   Vrf::VrfIdMap::VrfId vrfId;
-  Kovnet::IpGenPrefix prefix;  // the connected route; the null prefix for neighbours that need none
+  Kovnet::IpGenPrefix prefix;  // the route that covers the neighbour; the null prefix if it needs none
   Kovnet::IpGenAddr addr;
   Kovnet::IntfId intfId;
   KUV_FIELDS(vrfId, prefix, addr, intfId)

@@ -1,9 +1,9 @@
-// The next hops that other agents want resolved and watched.
+// The next hops that other agents request to be resolved and monitored.
 //
-// AggNexthopRequestConfig has what they ask for: of each VRF, for each next hop and client, the interface that the
-// client names. The VRF's adjacency manager watches its part and notes what it has taken on: ClientNexthop has the
-// interface of each request, ClientNexthopAgg the clients of each next hop on an interface, which is watched as long as
-// it has any.
+// AggNexthopRequestConfig contains the requests: for each VRF, next hop and client, the interface that the client
+// names. The VRF's ArpManager watches the requests for its VRF, and records the accepted ones: ClientNexthop has the
+// interface of each request, ClientNexthopAgg the clients of each next hop on an interface. A next hop is monitored as
+// long as it has a client.
 #pragma once
 
 #include "Kuv/Entity.h"

@@ -1,8 +1,9 @@
-// One entry of the neighbour table at a time, for the machines that serve neighbours.
+// Passes neighbours to state machines, one at a time.
 //
-// The owner hands an entry over, and who watches `dispatch` reads it from `arpEntry`. A VRF's refresh dispatcher is of
-// the second kind: its neighbour managers offer every learned neighbour that somebody has configured, and it passes on
-// those that the neighbour table has with the same MAC, so that the VRF's monitor refreshes them.
+// The sender calls dispatchArpEntry. Watchers of `dispatch` read the neighbour from `arpEntry`. Each VRF has a
+// dispatcher for refreshes, a DispatchQuarmArpEntry. The neighbour managers pass it each learned neighbour from the
+// configuration. It forwards those that are in the neighbour table with the same MAC, so that the VRF's monitor
+// refreshes them.
 #pragma once
 
 #include "Model/ArpTable.h"
@@ -18,7 +19,7 @@ struct DispatchArpEntry : Kuv::Entity {
   }
 };
 
-// Whether the table has this neighbour, with this MAC and as static or not as it is here; its source may be another.
+// Whether the table has this neighbour with the same MAC and the same isStatic. The source may differ.
 inline bool inQuarm(Table::Status const& arpQuarm, Table::ArpEntry const& entry) {
   auto const stored = arpQuarm.of(entry.key.addr.af()).get(entry.key);
   return stored != Table::ArpEntry() && stored.ethAddr == entry.ethAddr && stored.isStatic == entry.isStatic;

@@ -1,4 +1,4 @@
-// What differs between IPv4 and IPv6 for a neighbour manager. Everything else is written once.
+// The differences between IPv4 and IPv6 for the neighbour managers. All other code is written once, as a template.
 #pragma once
 
 #include "Arp/view/IpIntfViews.h"

@@ -1,8 +1,8 @@
 // Which VRFs have their routes.
 //
-// Neighbours are judged against the routes of their VRF, so a VRF's managers must know whether the routing agents have
-// finished with them. FibReadyStatus has the names of the VRFs of which they say so. FibReady has a flag for each VRF
-// that the agent serves; the VRF's managers hold it and watch it. The agent core keeps the flags equal to the names.
+// Neighbours are checked against the routes of their VRF, so a VRF's managers must know whether the routing agents have
+// published all of these routes. FibReadyStatus lists the VRFs for which the routing agents report this. FibReady has a
+// flag for each VRF that the agent serves, which always agrees with the list. The VRF's managers watch this flag.
 #pragma once
 
 #include "Kovnet/Types.h"
@@ -19,7 +19,7 @@ struct FibReadyVrf : Kuv::Entity {
   KUV_ATTRIBUTE(bool, ready)
 };
 struct FibReady : Kuv::Entity {
-  KUV_ATTRIBUTE(bool, shouldWait)  // a VRF's managers start only once the VRF is ready
+  KUV_ATTRIBUTE(bool, shouldWait)  // the active managers of a VRF start only when the VRF is ready
   KUV_CHILDREN(L3::VrfName, FibReadyVrf, vrf)
 };
 

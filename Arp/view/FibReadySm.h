@@ -1,7 +1,7 @@
-// The names of the VRFs whose routes are in.
+// Lists the VRFs whose routes are complete.
 //
-// The routing agents publish an entity for each VRF, under the VRF's name, with a flag. This machine keeps the set of
-// the names whose flag is true. What flaps between two runs of its task changes nothing.
+// The routing agents publish an entity for each VRF, under the VRF's name, with a flag. This state machine lists the
+// names whose flag is true. A flag that changes and changes back between two runs of its task has no effect.
 #pragma once
 
 #include "Arp/view/FibReady.h"

@@ -1,8 +1,8 @@
-// Follows one interface to the VRF that it names.
+// Determines the VRF of an interface, and notifies the derived class when it changes.
 //
 // The switch has three collections of its interfaces: the IP configuration, the IPv4 status and the IPv6 status. An
-// entry refers to the interface's L3 entity, and that one names the VRF. Either may be missing, change or be replaced.
-// Who derives from this is told each time, and reads in vrf() what is named now.
+// entry refers to the interface's L3 entity, which names the VRF. Both the reference and the name can be missing or
+// change. After each change, handleVrf() is called, and vrf() returns the current VRF.
 #pragma once
 
 #include "Kuv/StateMachine.h"
@@ -32,7 +32,7 @@ template <class T> class IntfVrfSm : public Kuv::StateMachine {
   L3::VrfName vrf() const { return l3_ ? l3_->vrf() : L3::VrfName(); }  // empty: none
 
  protected:
-  void follow(Kuv::Ptr<Intf const> intf) {  // in place of the one followed so far; ends in handleVrf()
+  void follow(Kuv::Ptr<Intf const> intf) {  // replaces the interface, and calls handleVrf()
     unwatch(intf_);
     intf_ = std::move(intf);
     watch(intf_, T::l3Changed, &IntfVrfSm::handleL3);

@@ -68,7 +68,7 @@ template <class T> void IpIntfViewSm<T>::drop(VrfName const& vrf) {
   if (!isEmpty(vrf)) {
     TRACE(8, "adding vrf {} to delList", vrf);
     delListIs(vrf);
-    for (auto const& [id, intf] : ((*views().get(vrf)).*T::shown).walk()) sortIntf(id);  // some may be in no VRF by now
+    for (auto const& [id, intf] : ((*views().get(vrf)).*T::shown).walk()) sortIntf(id);  // some may have lost their VRF
     return;
   }
   TRACE(8, "deleting vrf {}", vrf);
@@ -115,7 +115,7 @@ void Ip6IntfStatusSm::handleIntfRAStatus(IntfId const& id) {
   TRACE(8, "on {}", id);
   auto const vrf = intfIdVrf(id);
   if (auto const intf = in.routerAdvtStatus->intfStatus(id)) {
-    if (vrf.empty()) return;  // its IPv6 status will bring it along
+    if (vrf.empty()) return;  // added later, together with its IPv6 status
     TRACE(8, "adding {} to vrf {}", id, vrf);
     return arpRAStatusIs(vrf)->intfStatusIs(intf);
   }

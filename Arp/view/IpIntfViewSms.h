@@ -1,16 +1,18 @@
-// Keep each interface of the switch in the view of its VRF, and in no other.
+// These state machines keep each interface of the switch in the view of its VRF, and in no other.
 //
-// The switch has the IP configuration, the IPv4 status and the IPv6 status of all interfaces in one collection each. An
-// entry refers to the interface's L3 entity, and that one names the VRF. So there are three machines of one shape with
-// one step, "sort this interface": it compares what the switch has now with where the interface stood, and nothing else
-// changes what a view holds. It is taken for every interface at the start, and again when its entry, the entry's L3
-// entity or that one's VRF name changes. An interface that no longer names a VRF stays where it was, as long as
-// that VRF is there.
+// There are three of them, with the same design, for the three collections of interfaces: the IP configuration, the
+// IPv4 status and the IPv6 status. IntfVrfSm.h explains how an interface is connected with its VRF. All changes of the
+// views are made by one function, sortIntf. It compares the interface's current VRF with the view that contains the
+// interface, and moves the interface if they differ. It is called for all interfaces at the start, and for a single one
+// when its entry, the entry's L3 entity or the VRF name there changes. An interface that no longer names a VRF stays in
+// its view for as long as that VRF exists.
 //
-// Router advertisements name no VRF. They stand beside the IPv6 status of their interface, or nowhere.
+// The status of router advertisements doesn't name a VRF. It is in the same VRF as the IPv6 status of its interface, or
+// in none.
 //
-// A VRF's managers ask for its views (create...), and its end drops them (del...). A view in which interfaces are left
-// is put on delList instead, and goes with its last interface, unless somebody has asked for it again.
+// A VRF's managers request its views (create...), and the views are dropped when the VRF ends (del...). A dropped view
+// that still has interfaces is put on delList. It is deleted with its last interface, unless it has been requested
+// again.
 #pragma once
 
 #include "Arp/view/IntfVrfSm.h"
@@ -18,7 +20,7 @@
 
 namespace Arp {
 
-// What the machines have in common. T names what differs: the interface's entity, its way to the VRF, and the view.
+// The common part of the three. T names the differences: the interface's entity, how its VRF is found, and the view.
 template <class T> class IpIntfViewSm : public Kuv::StateMachine {
  public:
   using IntfId = Kovnet::IntfId;
@@ -26,7 +28,7 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
   using Intf = typename T::Intf;
   using View = typename T::View;
 
-  // Follows one interface, and has it sorted.
+  // Follows the VRF of one interface, and calls sortIntf when it changes.
   class IntfSm : public IntfVrfSm<T> {
    public:
     struct Inputs {
@@ -41,24 +43,24 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
     void handleVrf() override;
   };
 
-  KUV_MAP(IntfId, VrfName, intfIdVrf)  // in whose view an interface stands
-  KUV_SET(VrfName, delList)            // dropped while interfaces were left
-  KUV_SET(VrfName, askedFor)           // asked for, and not dropped since
+  KUV_MAP(IntfId, VrfName, intfIdVrf)  // the VRF whose view has the interface
+  KUV_SET(VrfName, delList)            // dropped while they still had interfaces
+  KUV_SET(VrfName, askedFor)           // requested, and not dropped since
 
  protected:
-  virtual Kuv::Children<IntfId, Intf> const& intfs() const = 0;  // the switch's
+  virtual Kuv::Children<IntfId, Intf> const& intfs() const = 0;  // of the switch
   virtual Kuv::Children<IntfId, IntfSm>& intfSms() = 0;
   virtual Kuv::Children<VrfName, View>& views() = 0;
 
   void handleIntfs();
-  void handleIntf(IntfId const& intf);  // it has come, gone or been replaced
+  void handleIntf(IntfId const& intf);  // it was added, removed or replaced
   void sortIntf(IntfId const& intf);
-  VrfName const& ask(VrfName const& vrf);  // gives it back
+  VrfName const& ask(VrfName const& vrf);  // returns its argument
   void drop(VrfName const& vrf);
   void completeDrop(VrfName const& vrf);
   bool isDropped(VrfName const& vrf) const { return delListHas(vrf) && !askedForHas(vrf); }
 
-  // The IPv6 machine has a second view of each VRF.
+  // Overridden for IPv6, where each VRF has a second view, for router advertisements.
   virtual void handleMove(IntfId const&, VrfName const& /*old*/, VrfName const& /*now*/) {}
   virtual bool isEmpty(VrfName const& vrf);
   virtual void viewsDel(VrfName const& vrf) { views().del(vrf); }
@@ -138,7 +140,7 @@ class Ip6IntfStatusSm : public IpIntfViewSm<Ip6IntfStatusTrait> {
   } in;
   explicit Ip6IntfStatusSm(Inputs inputs);
 
-  // A VRF's two views are dropped together.
+  // A VRF's two views are always dropped together.
   Kuv::Ptr<ArpIp6Status> createArpIp6Status(VrfName const& vrf) { return arpIpStatusIs(ask(vrf)); }
   Kuv::Ptr<ArpRouterAdvtStatus> createArpRAStatus(VrfName const& vrf) { return arpRAStatusIs(ask(vrf)); }
   void delArpIp6Status(VrfName const& vrf) { drop(vrf); }

@@ -1,8 +1,8 @@
-// The interfaces of one VRF, as its managers, monitors and proxies see them.
+// The interfaces of one VRF, for its managers, monitors and proxies.
 //
-// The switch keeps the IP configuration and status of all interfaces together, blind to VRFs. A view has those of one
-// VRF and no other. It holds the switch's own entities, so who looks through it always reads what is true now; the
-// machines in IpIntfViewSms.h decide which interfaces stand in it, and nobody else writes it.
+// The switch keeps the IP configuration and status of all interfaces together, regardless of their VRFs. A view
+// contains the interfaces of one VRF only. It refers to the switch's own entities, so its users always read the current
+// state. Only the state machines in IpIntfViewSms.h add interfaces to a view and remove them.
 #pragma once
 
 #include "Model/ArpConfig.h"

@@ -1,9 +1,9 @@
-// The IPv6 link-local neighbours of each interface of each VRF.
+// The IPv6 link-local neighbours of each VRF, filed under their interfaces.
 //
-// A link-local address means something only together with its interface, and the same one may answer on several
-// interfaces of a VRF. So these neighbours are not found below a route, as all others are, but below their interface.
-// The agent has two such sets: "dynamic" is all that are published, static ones too, and "static" all that are
-// configured. The default VRF has the id 0.
+// A link-local address is only valid on its interface, and the same address can belong to different hosts on several
+// interfaces of a VRF. So these neighbours are filed under their interface, while all others are filed under a route.
+// The agent has two such sets: "dynamic" contains all published neighbours, including static ones, "static" all
+// configured neighbours. The default VRF has the id 0.
 #pragma once
 
 #include "Kovnet/Types.h"

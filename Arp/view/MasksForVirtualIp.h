@@ -1,11 +1,11 @@
 // The virtual IPv4 addresses of each VRF.
 //
-// The switch answers for a virtual address itself, so no host may live on it and no proxy answers for it. The same
-// address may be configured under several mask lengths. The record of a VRF therefore holds a word for each address,
-// with a bit for every length under which it is virtual, and the address itself while any is left.
+// The switch itself answers for a virtual address. So no host may use the address, and no proxy answers for it. An
+// address can be configured with several mask lengths. A VRF's record therefore contains a bit mask for each address,
+// with one bit for each of its lengths. The address is removed from the record with its last bit.
 //
-// One machine of the agent keeps the records equal to what the switch says; who decides about neighbours looks them up.
-// (IPv6 has one length, so there a look-up in VirtualIp6Status is enough.)
+// MasksForVirtualIpSm keeps the records up to date. Neighbour managers and proxies look the addresses up. (IPv6
+// addresses have only one length, so a lookup in VirtualIp6Status is enough for them.)
 #pragma once
 
 #include "Kuv/StateMachine.h"
@@ -21,10 +21,10 @@ struct MasksForVirtualIp : Kuv::Entity {
 
 struct VrfMasksForVirtualIp : Kuv::Entity {
   KUV_CHILDREN(VrfName, MasksForVirtualIp, masksForVirtualIp)
-  void release(VrfName const& vrfName);  // nobody reads it any more: it stays only while it says something
+  void release(VrfName const& vrfName);  // the VRF has ended: deletes its record if that is empty
 };
 
-U32 bitMaskFromIpWithMask(IpGenAddrWithMask const& ipWithMask);  // bit 0 for /1, up to bit 31 for /32, and for /0
+U32 bitMaskFromIpWithMask(IpGenAddrWithMask const& ipWithMask);  // bit 0 for /1, up to bit 31 for /32 and /0
 
 class MasksForVirtualIpSm : public Kuv::StateMachine {
  public:

@@ -6,7 +6,7 @@
 namespace Arp {
 
 namespace {
-// An attribute as the table below knows it.
+// Gives the lists below access to an attribute, whatever its type is.
 template <class T, Kuv::Attribute<Ptr<T>> Mounts::*attribute> struct Holder {
   static String type() { return Kuv::typeName<T>(); }
   static void take(Mounts& mounts, Ptr<Kuv::Entity> const& found) {
@@ -20,12 +20,12 @@ template <class T> T pointee(Kuv::Attribute<Ptr<T>> Mounts::*);
 template <auto attribute> using HolderOf = Holder<decltype(pointee(attribute)), attribute>;
 
 enum class Place : U8 { global, cellLocal };
-enum class Maker : U8 { others, agent };            // the agent makes what nobody else may have made yet
-enum class Reader : U8 { any, byFibRoutes, none };  // only while neighbours go by the FIB's own routes; nobody yet
+enum class Maker : U8 { others, agent };            // agent: created by this agent if it doesn't exist yet
+enum class Reader : U8 { any, byFibRoutes, none };  // byFibRoutes: only with the FIB's own routes; none: unused
 
 struct Mount {
   char const* path;
-  void (*take)(Mounts&, Ptr<Kuv::Entity> const&) = nullptr;  // null: nobody reads it
+  void (*take)(Mounts&, Ptr<Kuv::Entity> const&) = nullptr;  // null: the agent doesn't use it
   String (*type)() = nullptr;
   Place place = Place::global;
   Maker maker = Maker::others;
@@ -109,7 +109,7 @@ constexpr Mount database[] = {
     at<&M::allEthIntfStatus_>("interface/status/eth/intf", Place::global, Maker::agent),
 };
 
-// The tables that the agent reads have no sizes: their writers have made them.
+// Only the tables that the agent writes have sizes here. The others are created by their writers.
 struct SharedTable {
   Mount mount;
   KuvSharedMem::MountInfo info = {};
@@ -211,8 +211,8 @@ bool Mounts::entify(Ptr<Statehub::EntityManager> const& entities, Ptr<KuvSharedM
         tables->getEntity(proactiveArpOpIntfIdClientPath(client))));
   });
 
-  // The agent is one more writer of configured neighbours, twice; without its source id a configuration counts for
-  // nothing. What a proxy of an earlier agent has left there is nobody's any more.
+  // The agent itself configures neighbours too, in two places. A configuration without a source id is ignored, so both
+  // get one. Entries that a proxy of an earlier agent has left are deleted.
   if (auto const config = neighborResolutionInputConfig()) config->sourceIs(190);
   if (auto const config = proxyInputConfig()) {
     config->sourceIs(93);

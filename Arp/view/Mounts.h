@@ -1,12 +1,13 @@
-// What the agent reads and writes outside itself: entities of the state database, and tables in shared memory that are
-// there once for the whole switch.
+// Mounts the data that the agent shares with other agents: entities of the state database, and the tables in shared
+// memory that exist once for the whole switch. The tables of a single VRF are in Arp/view/VrfMounts.h.
 //
-// One table (Mounts.cpp) says for each of them the path, and the attribute below that holds it; the agent mounts in its
-// order. When the mounts are complete, entify() looks everything up, and again at each later completion: an entity that
-// was exchanged meanwhile takes the old one's place; one that is missing, or of another type, is traced and leaves
-// things as they were. What cannot be mounted may come later: mounting again takes up what is missing. `exchanges`
-// counts what was found changed, so who depends on any of this can depend on that. The tables of a single VRF are in
-// Arp/view/VrfMounts.h.
+// The lists in Mounts.cpp contain the path of each of them, and the attribute below that refers to it. The agent mounts
+// them in this order. When the mounts are complete, the agent calls entify(), which looks everything up and sets the
+// attributes. It does this again each time the mounts are repeated. If an entity has been replaced, its attribute then
+// refers to the new one. If an entity is missing or has another type, this is traced, and its attribute stays as it is.
+//
+// A mount can fail because its table doesn't exist yet. Mounting again retries the missing ones. `exchanges` counts the
+// changed attributes. Code that depends on all mounts only has to compare this number.
 #pragma once
 
 #include "AgentBase/AgentBase.h"
@@ -28,7 +29,7 @@ class Mounts : public Kuv::Entity {
  public:
   void doMount(AgentBase::CAgent& agent) const;
   void shmemDoMount(Ptr<KuvSharedMem::MountGroup> const& group, Ptr<KuvSharedMem::EntityManager const> const& tables);
-  // False: something is missing.
+  // Returns false if something is missing.
   bool entify(Ptr<Statehub::EntityManager> const& database, Ptr<KuvSharedMem::EntityManager> const& tables);
   KUV_ATTRIBUTE(U32, exchanges)
 
@@ -106,7 +107,7 @@ class Mounts : public Kuv::Entity {
   KUV_ATTRIBUTE(Ptr<Routing::VrfPrioritizationConfigAll const>, vrfPrioritizationConfigAll)
 
  private:
-  std::set<String> mounted_;  // of the tables
+  std::set<String> mounted_;  // the paths of the mounted tables
 };
 
 }  // namespace Arp

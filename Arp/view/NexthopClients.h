@@ -1,4 +1,4 @@
-// The agents that may ask for next hops to be resolved. Each writes a table of requests, which is named after it.
+// The agents that can request next hops to be resolved. Each writes its requests to a table that is named after it.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +25,7 @@ enum class Client : std::uint8_t {
 };
 inline constexpr int clients = 16;
 
-// Those that name a next hop by the id of its VRF.
+// Clients whose requests contain the id of the VRF.
 enum class OpIntfIdClient : std::uint8_t { sflowaccel, testOpIntfId };
 inline constexpr int opIntfIdClients = 2;
 

@@ -1,12 +1,12 @@
-// The neighbours of each VRF, below the connected route that covers them.
+// The neighbours of each VRF, filed under the connected route that covers them.
 //
-// When a route comes or goes, or its neighbours are reviewed, they must be found at once: VRF id, prefix, address, and
-// the interfaces on which that address is a neighbour. The agent has two such sets: "dynamic" is all that are
-// published, static ones too, and "static" all that are configured. The default VRF has the id 0. A prefix's set stays
-// while its route does, also when it is empty.
+// This makes it fast to find the neighbours of a route that is added, removed or reviewed. The levels are VRF id,
+// prefix, address, and the interfaces on which this address is a neighbour. The agent has two such sets: "dynamic"
+// contains all published neighbours, including static ones, "static" all configured neighbours. The default VRF has the
+// id 0. The set of a prefix exists as long as its route, even if the set is empty.
 //
-// There is an AddrIntfSet for each of hundreds of thousands of neighbours, and nearly all of them are on one interface
-// only. That one stands in the set itself.
+// There can be hundreds of thousands of neighbours, each with an AddrIntfSet. Nearly all of them are on a single
+// interface. So an AddrIntfSet stores one interface directly, without another allocation.
 #pragma once
 
 #include <boost/container/small_vector.hpp>
@@ -18,12 +18,12 @@ namespace Arp {
 
 class AddrIntfSet : public Kuv::Entity {
  public:
-  using Intfs = boost::container::small_vector<Kovnet::IntfId, 1>;  // in their order
+  using Intfs = boost::container::small_vector<Kovnet::IntfId, 1>;  // sorted
 
   explicit AddrIntfSet(Kovnet::IpGenAddr const& addr = {}) { kuvKey = addr; }
   KUV_KEY(Kovnet::IpGenAddr, addr)
 
-  // A copy, so a walk is not disturbed by what it does.
+  // Returns a copy, so that the set can change during a loop over it.
   Intfs intfsPerPrefix() const { return intfs_.all; }
   bool intfsPerPrefixHas(Kovnet::IntfId intf) const;
   void intfsPerPrefixIs(Kovnet::IntfId intf);
@@ -42,7 +42,7 @@ class AddrIntfSet : public Kuv::Entity {
 struct PrefixAddrSet : Kuv::Entity {
   KUV_KEY(Kovnet::IpGenPrefix, prefix)
   KUV_CHILDREN(Kovnet::IpGenAddr, AddrIntfSet, addrsPerPrefix)
-  // The address goes with its last interface.
+  // Removes the address, too, if this was its last interface.
   void entryDel(Kovnet::IpGenAddr const& addr, Kovnet::IntfId intf);
 };
 struct VrfPrefixSet : Kuv::Entity {

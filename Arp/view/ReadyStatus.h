@@ -1,6 +1,6 @@
-// A step of the agent's start that others wait for: the input pipeline has caught up, the agent has started, ...
+// A step of the agent's start on which other steps depend, for example that the input pipeline has caught up.
 //
-// The flag is raised once, by whoever does the step, and watched by whoever comes next.
+// The part of the agent that completes the step sets the flag. The parts that wait for the step watch the flag.
 #pragma once
 
 #include "Kuv/Entity.h"

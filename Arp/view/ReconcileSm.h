@@ -1,12 +1,11 @@
-// Holds the reconcile of the host routes back until every VRF knows its neighbours again.
+// Delays the reconciliation of the host routes after a restart until every VRF has reviewed its neighbours.
 //
-// After a restart the published host routes are those of the agent's last run. They are right until the VRFs have
-// reviewed the kernel's neighbours; then the ones without a neighbour must go. A reconcile before the last VRF has
-// finished would take the routes of neighbours that are there. So each neighbour manager says when its first review
-// starts and when it ends, and when none of either family is pending any more, the reconcile tasks are scheduled, in
-// the order given.
+// After a restart, the published host routes are those of the agent's last run, and those without a neighbour must be
+// removed. If this happened before all VRFs have reviewed the kernel's neighbours, routes of existing neighbours would
+// be removed, too. So each neighbour manager reports when its first review starts and when it ends. When no review of
+// either address family is pending any more, this state machine schedules the reconcile tasks, in the given order.
 //
-// Only the active supervisor reviews: in any other run mode a start or an end says nothing.
+// Only the active supervisor does reviews. In any other run mode, the reports are ignored.
 #pragma once
 
 #include "Arp/view/AgentRunMode.h"
@@ -25,19 +24,19 @@ class ReconcileSm : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit ReconcileSm(Inputs inputs) : in(std::move(inputs)) {}
-  void inputsIs(Inputs inputs);  // the VRFs go on with their reviews; other tasks are asked for a reconcile
+  void inputsIs(Inputs inputs);  // pending reviews stay pending; new tasks are scheduled after them
 
   void startVrfReconcile(VrfId vrfId, Kovnet::AddressFamily af);
   void endVrfReconcile(VrfId vrfId, Kovnet::AddressFamily af);
   void reconcileAttachedRoutes();
 
-  KUV_MAP(VrfId, bool, restartingVrfV4)  // whose review has not ended
+  KUV_MAP(VrfId, bool, restartingVrfV4)  // VRFs whose review hasn't ended
   KUV_MAP(VrfId, bool, restartingVrfV6)
 
  private:
   Kuv::Map<VrfId, bool>* restarting(Kovnet::AddressFamily af);
 
-  // Heard also while the machine is switched off.
+  // Unlike watch(), these also work while the state machine is switched off.
   Kuv::Watch const v4_ = restartingVrfV4Changed().watch([this] { reconcileAttachedRoutes(); });
   Kuv::Watch const v6_ = restartingVrfV6Changed().watch([this] { reconcileAttachedRoutes(); });
 };

@@ -1,4 +1,5 @@
-// The name of a ring file: those of several agents stand beside each other, unless a folder was set for this one.
+// The name of a ring file for the debug trace. It contains the process id, because several agents write to the same
+// folder. A folder that is set by BRISKTRACEDIR belongs to this agent alone, so the id isn't needed there.
 #pragma once
 
 #include <cstdlib>

@@ -1,10 +1,10 @@
-// The route that covers a neighbour, and through which next hops and interfaces it leads.
+// The route that covers a neighbour, with its next hops and interfaces.
 //
-// A look-up (RouteLookup.h) answers with a RouteInfo: the prefix, its route, the route's FEC, and whether that is the
-// route first found. Managers and engines keep these values and compare them, so they are plain copies that no table
-// changes.
+// A lookup (RouteLookup.h) returns a RouteInfo: the prefix, its route, the route's FEC, and whether another route was
+// found first. Managers store and compare these values. So they are plain copies, which don't change with the tables.
 //
-// Both families are one template over their prefix type, and RoutesOf<Prefix> names what differs between them.
+// Both address families use the same template, with their prefix type as its parameter. RoutesOf<Prefix> contains the
+// differences.
 #pragma once
 
 #include <algorithm>
@@ -14,18 +14,18 @@
 
 namespace Arp {
 
-// A FEC with the vias that have an interface. An index that was never set, or lies behind the last one, reads as the
-// empty via.
+// A FEC with those of its vias that have an interface. For an index that is out of range or was never set, via()
+// returns an empty via.
 struct Fec {
   using Via = Quarm::Fib::GenVia;
 
   Quarm::Fib::FecId fecId;
   std::vector<Via> vias;
-  std::uint16_t len = 0;  // how many vias the FEC has
+  std::uint16_t len = 0;  // number of vias
 
   Via via(std::size_t index) const { return index < vias.size() ? vias[index] : Via(); }
   void viaIs(std::size_t index, Via const& via);
-  Via viaDel(std::size_t index);  // leaves an empty via
+  Via viaDel(std::size_t index);  // leaves an empty via in its place
   void viaDelAll() { std::fill(vias.begin(), vias.end(), Via()); }
 
   explicit operator bool() const { return *this != Fec(); }
@@ -61,8 +61,8 @@ template <class Prefix> struct RouteInfoOf {
   typename RoutesOf<Prefix>::Route route;
   Fec fec;
   bool v6Via = RoutesOf<Prefix>::v6Via;  // the next hops are IPv6
-  bool usedRouteAbove = false;           // the host route leads through a dynamic tunnel, so the one above it counts
-  Fec originalFec;                       // of the route first found, when this is another one
+  bool usedRouteAbove = false;           // the host route leads through a dynamic tunnel, so its parent route is used
+  Fec originalFec;                       // of the route that was found first, if another one is used
 
   explicit operator bool() const { return *this != RouteInfoOf(); }
   bool operator==(RouteInfoOf const&) const = default;

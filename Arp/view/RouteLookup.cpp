@@ -133,7 +133,7 @@ template <class Prefix> bool isArpEntryRequired(IntfIp const& neighbor, RouteInf
 
 namespace {
 
-// The entry of the most specific kind: 0.0.0.0/0 and ::/0 count when no other prefix has the address.
+// The first entry whose prefix contains the address. 0.0.0.0/0 and ::/0 are only used if no other prefix does.
 HostInject::HostInjectIntfConfig hostInjectEntry(HostInject::HostInjectConfig const& hostInject, Kovnet::IntfId intf,
                                                  Kovnet::IpGenAddr const& addr) {
   HostInject::HostInjectIntfConfig match;

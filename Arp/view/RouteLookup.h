@@ -1,16 +1,17 @@
-// Finds the route that covers a neighbour, and tells whether that route needs the neighbour.
+// Finds the route that covers a neighbour, and decides whether this route needs the neighbour.
 //
-// A look-up begins with the route of exactly the prefix that it is given, as a rule the trie's longest match of a
-// neighbour's address. While the route in hand is invalid it climbs: to the next less specific prefix in the trie, and
-// that one's route in the table. What it ends on is described by a RouteInfo. Without a row for the prefix the info has
-// the prefix and nothing else; without a valid route at or above it, the null prefix and the null route.
+// A lookup starts with the route of exactly the given prefix, which is usually the trie's longest match for a
+// neighbour's address. If this route is invalid, the lookup continues with the parent route: the next less specific
+// prefix in the trie, and the route that the table has for it. The result is a RouteInfo for the first valid route. If
+// the table has no row for the given prefix, the RouteInfo contains only the prefix. If no valid route is found, it
+// contains the null prefix and the null route.
 //
-// A host route through a dynamic tunnel says nothing of where the neighbour is. Look-ups that know such tunnels begin
-// at the route above it.
+// A host route through a dynamic tunnel doesn't say where the neighbour is. A lookup that checks for such tunnels uses
+// the parent route instead.
 //
-// The tables belong to other agents and change between two steps: a route may come before its FEC, the trie may still
-// have a prefix that has left the table, and a row may be damaged, which reads as absent. Each look-up ends with an
-// answer.
+// The tables belong to other agents, and change independently: a route can appear before its FEC, and the trie can
+// still contain a prefix that was removed from the table. A damaged row is treated as missing. In all these cases, the
+// lookup returns a result.
 #pragma once
 
 #include <functional>
@@ -23,7 +24,8 @@ namespace Arp {
 
 using ForwardingStatus = Quarm::FibGen::ForwardingStatus;
 
-// The prefix, or the next less specific one, whose route is valid or cannot be read; the null prefix: there is none.
+// Returns the prefix if its route is valid or can't be read, otherwise the nearest parent prefix for which this is
+// true. Returns the null prefix if there is none.
 template <class Prefix> Prefix validPrefix(Prefix prefix, typename RoutesOf<Prefix>::Status const& routes,
                                            Routing::PrefixTrie<Prefix> const& trie) {
   for (; !prefix.isNullPrefix(); prefix = trie.findParent(prefix)) {
@@ -34,7 +36,7 @@ template <class Prefix> Prefix validPrefix(Prefix prefix, typename RoutesOf<Pref
   return prefix;
 }
 
-// The steps. getRoute gives the route of the next less specific prefix, or the null route.
+// The steps of a lookup. getRoute returns the parent route of the prefix, or the null route.
 template <class Prefix> typename RoutesOf<Prefix>::Route getRoute(Prefix const& prefix,
                                                                   typename RoutesOf<Prefix>::Status const& routes,
                                                                   Routing::PrefixTrie<Prefix> const& trie);
@@ -49,7 +51,7 @@ template <class Prefix> void getViaType(RouteInfoOf<Prefix>& info, typename Rout
 Fec makeArpFec(Quarm::FibGen::Fec const& fec);
 template <class Prefix> void getViaInfoFromFec(RouteInfoOf<Prefix>& info, Quarm::FibGen::Fec const& fec);
 
-// Whether the info's FEC leads through a dynamic tunnel; intf is then the tunnel's interface.
+// Whether the FEC leads through a dynamic tunnel. If so, intf is set to the tunnel's interface.
 template <class Info> bool dynamicTunnelIntfPresent(Info const& info, Kovnet::IntfId& intf) {
   for (auto const& via : info.fec.vias) {
     if (!Kovnet::DynamicTunnelIntfId::isDynamicTunnelIntfId(via.intfId)) continue;
@@ -60,9 +62,9 @@ template <class Info> bool dynamicTunnelIntfPresent(Info const& info, Kovnet::In
 }
 template <class Prefix> using TunnelTest = std::function<bool(RouteInfoOf<Prefix> const& info, Kovnet::IntfId& intf)>;
 
-// The whole look-up. The first begins with the route that the caller has found for the prefix, and leaves that route's
-// FEC in the info; the second finds it, and gives the FEC of the route that it ends on. Without a tunnel test all
-// tunnels count as ordinary interfaces.
+// The complete lookup. lookUpRoute starts with the route that the caller has found for the prefix, and always returns
+// the FEC of that route. lookUpRouteAndFec finds the first route itself, and returns the FEC of the resulting route.
+// Without a tunnel test, tunnels are treated as ordinary interfaces.
 template <class Prefix>
 RouteInfoOf<Prefix> lookUpRoute(Kovnet::IpGenPrefix const& prefix, typename RoutesOf<Prefix>::Status const& routes,
                                 typename RoutesOf<Prefix>::Route const& route, ForwardingStatus const& fecs,
@@ -92,14 +94,15 @@ inline RouteInfo getRouteInfoOnlyFromQuarm(Kovnet::IpGenPrefix const& prefix, Qu
   return lookUpRoute<Kovnet::Prefix>(prefix, routes, route, fecs, trie, dynamicTunnelIntfPresent<RouteInfo>);
 }
 
-// Whether the route needs this neighbour for one of its vias: as the next hop of a host route, as any host on an
-// interface without next hop, or because the host-inject configuration keeps it.
+// Whether the route needs this neighbour for the given via. A host route needs its next hop, and a via without a next
+// hop needs all hosts on its interface. The host-inject configuration can keep other neighbours.
 template <class Prefix> bool isArpEntryRequired(IntfIp const& neighbor, RouteInfoOf<Prefix> const& info,
                                                 Kovnet::IntfId viaIntf, Kovnet::IpGenAddr const& viaHop,
                                                 bool isPrefixHostRoute,
                                                 Kuv::Ptr<HostInject::HostInjectConfig const> const& hostInject);
-// Whether the configuration keeps a neighbour that the route does not need: the route has the length that the entry
-// names, and is less preferred than the neighbour's host route. No configuration: not enabled.
+// Whether the host-inject configuration keeps a neighbour that the route doesn't need. It does if the route's prefix
+// has the length that the configuration entry names, and the route is less preferred than the neighbour's host route.
+// hostInject may be null.
 template <class Prefix> bool hostInjectOverrides(RouteInfoOf<Prefix> const& info, Kovnet::IntfId intf,
                                                  Kovnet::IpGenAddr const& addr,
                                                  Kuv::Ptr<HostInject::HostInjectConfig const> const& hostInject);

@@ -1,4 +1,4 @@
-// The toggles that change how the whole agent works, from the file "Arp.json"; on when nothing else is said.
+// The toggles that change how the whole agent works, from the file "Arp.json". All of them are on by default.
 #pragma once
 
 #include <vector>
@@ -6,12 +6,14 @@
 #include "Pelmo/Pelmo.h"
 
 namespace Arp {
-// Which neighbour engine serves every VRF: the status managers (on) or the adjacency managers. Read once a process.
+// Selects the neighbour engine for all VRFs: ArpStatusManager if it is on, ArpManager if it is off. Read once per
+// process.
 bool toggleArpFibRefactorEnabled();
-// Whether hosts are told when an interface has another MAC.
+// Whether an interface's addresses are announced when its MAC changes.
 bool toggleArpGratuitousNeighborResolutionEnabled();
-// Whether interfaces may have their neighbours probed whenever their time is up, whatever the kernel knows of them.
+// Whether an interface can be configured to probe its neighbours at every timeout, even if the kernel has heard from
+// them recently.
 bool toggleForcedPeriodicArpRefreshEnabled();
-// What stands in the file and changes nothing: a line for each mistake.
+// Describes the mistakes in the file, for example unknown toggles, with one line for each.
 std::vector<Pelmo::String> toggleMistakes();
 }  // namespace Arp

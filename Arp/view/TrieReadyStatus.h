@@ -1,8 +1,8 @@
 // Whether the tries of a VRF's connected routes are built.
 //
-// The status managers find the route that covers a neighbour in a trie, so they start once the VRF has one. Each VRF
-// root makes a TrieContext over its two builders and files it here; the context's flags follow theirs. The agent core
-// watches both.
+// The managers of the default engine (ArpStatusManager.h) look up the route of a neighbour in a trie, so they can only
+// start when the trie is built. Each VRF root has a TrieContext for its two trie builders, which it registers here. The
+// context's flags follow those of the builders. ArpAgentSm watches them.
 #pragma once
 
 #include "Kuv/StateMachine.h"

@@ -1,4 +1,4 @@
-// How long what could not start waits until it is tried again.
+// The time after which a failed start is tried again.
 #pragma once
 
 #include "Kuv/Loop.h"

@@ -1,8 +1,9 @@
-// What a VRF's managers by the FIB's own routes are made upon: the VRF's routes with a trie over those of each family,
-// and their FECs, which stand in a table of the VRF or, as the switch is configured, in one that all VRFs share.
+// The FIB of a VRF, for the neighbour engine that uses the FIB's own routes (ArpManager.h): the VRF's routes, a trie of
+// them for each address family, and their FECs. Depending on the switch's configuration, the FECs are in a table of the
+// VRF or in one that all VRFs share.
 //
-// Who asks where the routes of several VRFs lead finds them all in AllVrfFibs, from the moment in which the managers
-// begin until the VRF ends.
+// AllVrfFibs contains the FIBs of all VRFs, for code that has to know where the routes of several VRFs lead. A VRF's
+// FIB is added when its managers start, and removed when the VRF ends.
 #pragma once
 
 #include "Arp/view/ClientNexthop.h"
@@ -11,7 +12,7 @@
 
 namespace Arp {
 
-template <class P> struct FibOf {  // one address family's routes
+template <class P> struct FibOf {  // the routes of one address family
   Ptr<typename RoutesOf<P>::Trie const> trie;
   Ptr<typename RoutesOf<P>::Status const> routeStatus;
   Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;
@@ -58,7 +59,7 @@ class VrfFib : public Kuv::Entity {
 
 struct AllVrfFibs : Kuv::Entity {
   KUV_MAP(VrfId, Ptr<VrfFib const>, vrfFib)
-  template <class P> FibOf<P> of(VrfId vrfId) const {  // nothing: not known yet
+  template <class P> FibOf<P> of(VrfId vrfId) const {  // null members: not known yet
     auto const fib = vrfFib(vrfId);
     return fib ? fib->of<P>() : FibOf<P>();
   }

@@ -1,8 +1,8 @@
-// The shared-memory tables of a single VRF: what its routing agents and its kernel publish.
+// The shared-memory tables of a single VRF: its routes and forwarding entries, and the kernel's interfaces.
 //
-// A holder has its tables mounted for as long as it lives. A table that nobody has written yet is there too, and fills
-// when its writer comes. The default VRF has paths of its own; every other one is named in them, and so is the
-// namespace in those of the kernel.
+// The objects below keep their tables mounted for as long as they exist. A table can be mounted before its writer has
+// started; it is empty until then. The default VRF has special paths. The paths of all other VRFs contain the VRF's
+// name or, for the kernel's tables, the name of its namespace.
 #pragma once
 
 #include "Kuv/Dir.h"
@@ -18,7 +18,7 @@ struct ForwardingStatusMounts : Pelmo::Node {
   using Tables = Ptr<KuvSharedMem::EntityManager>;
   ForwardingStatusMounts(Tables const& tables, String const& path) : forwardingStatus(tables, path) {}
   static Ptr<ForwardingStatusMounts> makePerVrfMounts(Tables const& tables, VrfName const& vrf);
-  static Ptr<ForwardingStatusMounts> makeUnifiedMounts(Tables const& tables);  // the one that all VRFs share
+  static Ptr<ForwardingStatusMounts> makeUnifiedMounts(Tables const& tables);  // the table that all VRFs share
   MountedTable<Quarm::FibGen::ForwardingStatus> const forwardingStatus;
 };
 
@@ -29,8 +29,8 @@ struct RouteStatusMounts : Pelmo::Node {
   MountedTable<Quarm::Fib::RouteStatus> const routeStatus;
 };
 
-// The kernel's interfaces in the VRF's namespace, and its connected routes, if neighbours are judged by them. All its
-// routes are in VrfFib.h.
+// The kernel's interfaces in the VRF's namespace, and the VRF's connected routes, if the neighbour engine uses them.
+// All routes of the VRF are in VrfFib.h.
 class PerVrfMounts : public Pelmo::Node {
  public:
   using Tables = Ptr<KuvSharedMem::EntityManager>;

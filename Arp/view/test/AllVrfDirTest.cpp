@@ -1,4 +1,4 @@
-// VRFs and their namespaces are found from either side, and nothing is left of a VRF that has gone.
+// The namespace of a VRF and the VRF of a namespace can be found, and nothing is left of a removed VRF.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -10,7 +10,7 @@
 #include "Arp/view/TrieReadyStatus.h"
 
 namespace {
-std::size_t allocations = 0;  // that nobody has freed
+std::size_t allocations = 0;  // not freed yet
 }
 void* operator new(std::size_t size, std::nothrow_t const&) noexcept {
   void* const place = std::malloc(size);
@@ -43,7 +43,7 @@ struct Switch {
       .nsIdReverseMap = make<KernelNetInfo::NsIdReverseMap>(),
   });
 
-  // Whose kernel has the interface "et7" with this index.
+  // Adds a VRF whose kernel has the interface "et7" with this index.
   void add(VrfName const& vrf, unsigned ifIndex = 7) {
     auto const kernel = make<KernelNetInfo::Status>();
     kernel->interfaceIs({ifIndex, "et7", 0, 0, {}});

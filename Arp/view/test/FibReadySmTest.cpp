@@ -1,4 +1,4 @@
-// A VRF counts as ready while the routing agents say so.
+// A VRF counts as ready while the routing agents report that it is.
 #include <gtest/gtest.h>
 
 #include "Arp/view/FibReadySm.h"
@@ -13,7 +13,7 @@ Kuv::Ptr<TormelReady::FibReady> readyOne() {
   return flag;
 }
 
-TEST(FibReadySm, TellsOfWhatLastsOnly) {
+TEST(FibReadySm, IgnoresChangesThatDoNotLast) {
   auto const input = Pelmo::make<Kuv::Dir>();
   auto const output = Pelmo::make<FibReadyStatus>();
   auto const sm = Pelmo::make<FibReadySm>({.input = input, .output = output, .control = {}});

@@ -1,4 +1,4 @@
-// Each interface stands in the view of its VRF, whatever order the switch tells things in.
+// Each interface is in the view of its VRF, in whatever order the switch's state changes.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -8,7 +8,7 @@
 namespace Arp {
 namespace {
 using Kovnet::IntfId, L3::VrfName, Kuv::Ptr, Kuv::String;
-using Shown = std::map<IntfId, void const*>;  // what a view has: interface, entity
+using Shown = std::map<IntfId, void const*>;  // the interfaces in a view, with their entities
 
 template <class Walk> Shown shown(Walk const& walk) {
   Shown all;
@@ -16,7 +16,8 @@ template <class Walk> Shown shown(Walk const& walk) {
   return all;
 }
 
-// Each reactor with the collection that it sorts. A second view of a VRF, if it has one, follows the first.
+// Each state machine, with its collection of interfaces. For IPv6, ask() and drop() also handle the second view of a
+// VRF.
 struct ConfigReactor {
   Ptr<Ip::Config> const intfs = Pelmo::make<Ip::Config>();
   Ptr<IpIntfConfigSm> const sm = Pelmo::make<IpIntfConfigSm>({.intfConfig = intfs});
@@ -105,7 +106,7 @@ TYPED_TEST_SUITE(IpIntfViews, Reactors);
 
 VrfName const vrfs[] = {"red", "blue", "green"};
 
-TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
+TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
   for (unsigned seed = 1; seed <= 20; ++seed) {
     SCOPED_TRACE(seed);
     TypeParam r;
@@ -147,7 +148,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceStandsInTheVrfThatItWasLastGiven) {
           vrfIs(r, id, vrf);
           expected[id] = vrf;
       }
-      std::erase_if(expected, [&](auto const& each) {  // who is in no VRF by now does not hold a view that is to go
+      std::erase_if(expected, [&](auto const& each) {  // interfaces without a VRF don't keep a dropped view
         auto const l3 = r.l3(each.first);
         return dropped.contains(each.second) && !asked.contains(each.second) && (!l3 || l3->vrf().empty());
       });

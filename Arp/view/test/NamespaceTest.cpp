@@ -1,4 +1,4 @@
-// The interfaces of real namespaces stand in their VRFs' views.
+// The interfaces of real namespaces are in the views of their VRFs.
 #include <gtest/gtest.h>
 
 #include "Arp/view/IpIntfViewSms.h"
@@ -22,7 +22,7 @@ struct Reactors {
   Ptr<Ip6IntfStatusSm> const ip6;
 };
 
-// What a VRF's watchers hear of Ethernet7: "+ip" when it has come, "-ip" when it has gone.
+// Records how Ethernet7 is added to the views of a VRF ("+ip") and removed from them ("-ip").
 struct Watchers {
   Watchers(Reactors const& reactors, L3::VrfName const& vrf)
       : config(reactors.config->createArpIpConfig(vrf)),

@@ -1,4 +1,4 @@
-// When the host routes may be reconciled after a restart.
+// Checks when the host routes are reconciled after a restart.
 #include <gtest/gtest.h>
 
 #include <sstream>

@@ -1,5 +1,5 @@
-// Which route answers for an address, and whether it needs the neighbour. Both families run the same cases: what is
-// written here as IPv4 stands for the IPv6 prefix that begins with the same bits.
+// Checks which route is found for an address, and whether this route needs the neighbour. Both address families run the
+// same cases: for IPv6, each IPv4 prefix is replaced by the IPv6 prefix that begins with the same bits.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -27,7 +27,8 @@ template <class Prefix> IpGenAddr address(char const* text) {
   return family<Prefix>(Kovnet::Prefix(IpAddr(text), 32)).addr();
 }
 
-enum Use { forward, otherHops, unusable, inTrie };  // next hops of the other family; only the trie has the route
+// otherHops: the next hops are of the other address family. inTrie: only the trie has the route, not the table.
+enum Use { forward, otherHops, unusable, inTrie };
 template <class Prefix> auto routeType(Use use) {
   using Type = decltype(RoutesOf<Prefix>::Route::routeType);
   if (use == unusable) return Type::unusable;
@@ -114,7 +115,7 @@ TYPED_TEST(RouteLookup, EndsOnTheNearestValidRoute) {
   }
 }
 
-TYPED_TEST(RouteLookup, AnswersOverADamagedTable) {
+TYPED_TEST(RouteLookup, ReturnsAResultForADamagedTable) {
   using Routes = RoutesOf<TypeParam>;
   auto const file = testing::TempDir() + "routes." + std::to_string(getpid());
   auto const trie = Pelmo::make<typename Routes::Trie>();

@@ -1,4 +1,4 @@
-// What the declarations of the neighbour sets and FECs cannot say.
+// Checks the parts of the neighbour sets and FECs that aren't plain declarations: deletion, order and comparison.
 #include <gtest/gtest.h>
 
 #include "Arp/view/AddrSet.h"

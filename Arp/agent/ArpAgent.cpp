@@ -48,7 +48,8 @@ void Agent::doMount() {
   mounts()->shmemDoMount(getShmemMountGroup(), getShmemEntityManager());
 }
 
-// The status also speaks of what nobody reads. Who reads something finds out here whether it is there.
+// The status is only traced, because it includes paths that the agent doesn't use. entify() checks the paths that it
+// uses.
 void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityManager> const&) {
   TRACE(3, "Completed mounts: {}", status == Statehub::mountSuccess_ ? "all" : "not all");
   if (!mounts()->entify(entityManager(), getShmemEntityManager()))
@@ -64,7 +65,7 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
                             .neighborResolutionSourceRoot = m.neighborResolutionSourceRoot(),
                             .neighborResolutionInputConfig = m.neighborResolutionInputConfig(),
                             .readyStatus = inputReadyStatus()};
-  if (inputRoot() && inputRoot()->in != input) {  // what is built upon the old one waits until the new one is ready
+  if (inputRoot() && inputRoot()->in != input) {  // it is replaced: its users wait for the new one
     inputReadyStatusDel();
     input.readyStatus = inputReadyStatusIs();
   }
@@ -87,13 +88,13 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
                 .agentLibShowDebug = m.agentLibShowDebug(),
                 .arpConfig = m.arpConfig(),
                 .arpRefreshRateLimit = arpRefreshRateLimit()});
-  if (arpAgentSm() == running) running->handleAgentRunMode();  // what was exchanged gets new readers
+  if (arpAgentSm() == running) running->handleAgentRunMode();  // builds again, with the new objects
 }
 
 void Agent::handleRedundancyStatus() {
   TRACE(8, "");
   auto const mode = redundancyStatus()->mode();
-  bool const told = isBuilt() || mode == 3 || mode == 5;  // the supervisor has said once that it works
+  bool const told = isBuilt() || mode == 3 || mode == 5;  // the supervisor has reported its role at least once
   if (!localEntitiesCreated() || !told) return;
   if (standbyMode() != agentRunMode()->isStandby()) {
     vrfRootSmDel();
@@ -162,7 +163,8 @@ void Agent::buildActive() {
   TRACE(3, "running as 'active'");
   agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
-  // By the FIB's routes a manager itself holds back while they are not complete. Only mirrors that run already go on.
+  // Managers that use the FIB's routes wait themselves until these are complete. So their VRF doesn't have to, except
+  // after a switchover, when its standby managers are still running.
   if (standbyMode() || toggleArpFibRefactorEnabled()) fibReady()->shouldWaitIs(true);
   masksForVirtualIpSmIs({m.virtualIpStatus(), vrfMasksForVirtualIp()});
   proxyNdStatusSmIs({m.arpConfig(), m.proxyNdStatus()});
@@ -212,7 +214,7 @@ void Agent::initNexthopInputs() {
                                  .ipConfig = m.ipConfig()});
 }
 
-// How the switch starts, and what it waits for when it starts and stops.
+// Finds out how the switch has started, and registers for the stages of boot and shutdown that wait for the agent.
 void Agent::buildStages() {
   auto const& m = *mounts();
   zduCompletionDetectorIs({m.zduStatus(), m.zduBootCompletionStatus(), redundancyStatus()});
@@ -285,7 +287,7 @@ void Agent::handleVrfReady(VrfName const& vrfName) {
   if (auto const vrfs = vrfRootSm()) vrfs->lookAt(vrfName);
 }
 
-// Once the supervisor has taken over, the neighbours are only as fresh as the standby's kernel had them.
+// After a switchover, the neighbours are only as up to date as the standby's kernel. So all of them are refreshed.
 void Agent::handleStandbyMode() {
   TRACE(8, "standby mode is {}", standbyMode());
   if (!standbyMode() && arpCommonData()) arpCommonData()->triggerArpRefreshInc();
@@ -353,7 +355,7 @@ void Agent::doShutdownStage(String const& stage) {
   arpZduSm()->handleZduShutdown();
 }
 
-// Each child ends while all that it reads is at work: a VRF that goes at the same moment takes its host routes along.
+// Ends each child before its inputs. So if a VRF is removed at the same moment, its host routes are removed, too.
 void Agent::doCleanup() {
   TRACE(8, "");
   childrenDelAll();

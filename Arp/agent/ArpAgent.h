@@ -1,17 +1,17 @@
-// The agent: what exists once, and the order in which it comes to life.
+// The agent: everything that exists only once, and the order in which it starts.
 //
-//   doInit               names the paths and tables that the agent needs (Mounts.h)
-//   doMountsComplete     they are there: the directory of VRFs, the input pipeline, and the two machines that decide
-//                        when the rest is built, RedundancySm and ArpAgentSm
-//   handleRedundancyStatus   the build. A standby mirrors the kernel's neighbours of every VRF (ArpCommonDataSm.h); the
-//                        active agent serves them (Root.h, VrfRootSm.h)
-//   doCleanup            the agent ends, the VRFs live on: what is published stays for the next agent
+//   doInit                   mounts the paths and tables that the agent needs (Mounts.h)
+//   doMountsComplete         creates the directory of VRFs, the input pipeline, and the two state machines that decide
+//                            when the rest is built: RedundancySm and ArpAgentSm
+//   handleRedundancyStatus   builds the rest. A standby copies the kernel's neighbours of every VRF to the neighbour
+//                            table (ArpCommonDataSm.h); the active agent serves the VRFs (Root.h, VrfRootSm.h)
+//   doCleanup                ends the agent. The VRFs still exist, so the published neighbours stay for the next agent
 //
-// A build may come again, when the supervisor takes over or when something that the agent reads was exchanged. What
-// has the same inputs then goes on as it is.
+// The build is repeated when the supervisor takes over, and when an object that the agent reads has been replaced.
+// Parts whose inputs haven't changed keep running.
 //
-// To follow one neighbour: the kernel's neighbours and the configured ones (Arp/input) meet in its VRF's managers
-// (Arp/manager), which write the neighbour table, "arp/status".
+// To follow one neighbour through the code, begin with the managers of its VRF (Arp/manager). They combine the kernel's
+// neighbours with the configured ones (Arp/input), and write the neighbour table, "arp/status".
 #pragma once
 
 #include "Arp/agent/ArpAgentSm.h"
@@ -45,7 +45,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
 
   void handleRedundancyStatus();
   bool isBuilt() const { return arpCommonData() != nullptr; }
-  void handleVrfReady(VrfName const& vrfName);  // its routes or a trie of them have come
+  void handleVrfReady(VrfName const& vrfName);  // its routes are complete, or one of its tries is built
   void handleStandbyMode();
 
   // Steps of the build, and of the default VRF's start.
@@ -64,18 +64,18 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const&) override { return kernelNetlinkCallerV4; }
   Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV6(NamespaceName const&) override { return kernelNetlinkCallerV6; }
 
-  // Its children, each below all that it reads: they end from the last to the first.
+  // The children. Each one is declared below all its inputs, because they end in reverse order.
 
-  // Paths and tables, and what the agent is.
+  // Paths and tables, the agent's configuration and run mode.
   KUV_PART(Mounts, mounts)
   KUV_PART(AgentConfig, agentConfig)
   KUV_PART(AgentRunMode, agentRunMode)
-  KUV_ATTRIBUTE(bool, standbyMode)  // the latest build was a standby's
+  KUV_ATTRIBUTE(bool, standbyMode)  // the agent was last built as a standby
   ArpKernel::ArpTableSizeConst const arpTableSizeConst = {};
   Ptr<KernelNetlinkCallerV4> const kernelNetlinkCallerV4 = Pelmo::make<KernelNetlinkCallerV4>();
   Ptr<KernelNetlinkCallerV6> const kernelNetlinkCallerV6 = Pelmo::make<KernelNetlinkCallerV6>();
 
-  // What is ready.
+  // Which steps of the start are done, and which VRFs are ready.
   KUV_PART(ReadyStatus, inputReadyStatus)
   KUV_PART(ReadyStatus, startupReadyStatus)
   KUV_PART(FibReadyStatus, fibReadyStatus)
@@ -83,7 +83,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_PART(TrieReadyStatus, connTrieReadyStatus)
   KUV_PART(ArpReviewedStatus, arpReviewedStatus)
 
-  // What the machines below tell each other: of VRFs and their neighbours, of routes, of next hops.
+  // Data that the state machines below exchange: about VRFs and their neighbours, about routes, about next hops.
   KUV_PART(KernelNetInfo::NsIdReverseMap, nsIdReverseMap)
   KUV_PART(VrfMasksForVirtualIp, vrfMasksForVirtualIp)
   KUV_PART(AllVrfsAddrSet, neighborsPerPrefix)
@@ -106,7 +106,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, aggOpIntfIdNhInputVrfDir)
   KUV_CHILD(MonitoredNexthop::Input::VrfStatusDir, ribInputVrfDir)
 
-  // There before the build: the directory of VRFs, configured neighbours, and those who decide when it comes.
+  // Created before the build: the directory of VRFs, the configured neighbours, and the state machines that start the
+  // build.
   KUV_CHILD(Kovkit::TimerWheel, timerWheel)
   KUV_CHILD(AllVrfDir, allVrfDir)
   KUV_CHILD(Input::Root, inputRoot)
@@ -114,7 +115,8 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(RedundancySm, redundancySm)
   KUV_CHILD(ArpAgentSm, arpAgentSm)
 
-  // The build. What serves all VRFs: views of the interfaces, kernel settings, capacity, host routes.
+  // Created by the build, like everything below. These serve all VRFs: views of the interfaces, kernel settings,
+  // capacity limits, host routes.
   KUV_CHILD(CommonData, arpCommonData)
   KUV_CHILD(Vorta::FecModeSm, fecModeSm)
   KUV_CHILD(Vorta::FecModeRestartSm, fecModeRestartSm)
@@ -128,12 +130,12 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(CacheCapacity::CacheCapacitySm, cacheCapacitySm)
   KUV_CHILD(AttachedRouteManager, attachedRouteManager)
   KUV_CHILD(AttachedRouteIp6Manager, attachedRouteIp6Manager)
-  KUV_CHILD(ArpAttachedRouteSm, arpAttachedRouteSm)  // in their place, by the FIB's routes
+  KUV_CHILD(ArpAttachedRouteSm, arpAttachedRouteSm)  // these replace the two above if the FIB's routes are used
   KUV_CHILD(ArpAttachedRoute6Sm, arpAttachedRoute6Sm)
   KUV_CHILD(RouteSummarySm, routeSummarySm)
   KUV_CHILD(ReconcileSm, reconcileSm)
 
-  // Neighbours in files, and the stages of a start and a shutdown.
+  // Files with saved neighbours, and the stages of boot and shutdown.
   KUV_CHILD(File::InputSelector, arpFileInputSelectorSm)
   KUV_CHILD(File::ConfigSm, arpFileConfigSm)
   KUV_CHILD(ArpLogger::ArpPersistSm, arpPersistSm)
@@ -145,7 +147,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   KUV_CHILD(AgentBase::StagesHelper, shutdownStagesHelper)
   KUV_CHILD(ArpZdu::ArpZduSm, arpZduSm)
 
-  // The VRFs (the default one, a standby's, all others), and the announcements in them.
+  // The VRFs (the default one, those of a standby, all others), and the announcements of the switch's own addresses.
   KUV_CHILD(Root, root)
   KUV_CHILD(ArpCommonData::ArpCommonDataSm, arpCommonDataSm)
   KUV_CHILD(VrfRootSm, vrfRootSm)
@@ -161,7 +163,7 @@ class Agent : public AgentBase::CAgent, public KernelNetlinkCallers {
   CacheInputs cacheInputs(bool standby);
   VrfShared shared();
 
-  Kuv::Alarm mountAgain_;  // something was missing
+  Kuv::Alarm mountAgain_;  // retries failed mounts
   Kuv::Watch const again_ = mountAgain_.due().watch([this] {
     doMount();
     doMountsComplete(entityManager()->getMountGroup(this)->status(), entityManager());

@@ -72,7 +72,7 @@ void ArpAgentSm::handleFibReadySmOutputState() {
 
 // ---- when a VRF may start
 
-// A VRF that is being made finds out by itself how far its tries are.
+// Only watches the flags. A VRF that is being created reads their current values itself.
 void ArpAgentSm::handleTrieContext(L3::VrfName const& vrfName, Kuv::Ptr<TrieContext const> const& old) {
   unwatch(old);
   auto const context = in.connTrieReadyStatus->triesPerVrf(vrfName);

@@ -1,17 +1,18 @@
-// Decides when the agent builds what it runs, and when a VRF may start.
+// Decides when the agent is built, and when a VRF may start.
 //
-// The agent builds nothing before its input pipeline has caught up. Then the run mode says what it builds:
+// The agent builds nothing until its input pipeline has caught up. Then the run mode decides what it builds:
 //
 //   unknown   nothing yet
-//   standby   the mirrors of every VRF's kernel; the agent is ready at once
-//   active    everything; it is ready when the routing agents have told of all VRFs
+//   standby   the standby managers of every VRF. The agent is ready immediately
+//   active    everything. The agent is ready when FibReadySm has read which VRFs have their routes
 //
-// On the active supervisor a VRF waits for its routes, which the routing agents announce (FibReadySm), and for a trie
-// of them. Whichever comes last starts it, and losing one stops nothing. The names of the VRFs that have their routes
-// outlive this machine: the next one puts them right.
+// On the active supervisor, a VRF's managers start when two conditions are met: the routing agents have reported that
+// the VRF's routes are complete (FibReadySm) and, for the default engine, a trie of these routes is built. If one of
+// them is no longer met later, the managers keep running. The list of VRFs that have their routes is kept when this
+// state machine ends, and the next one updates it.
 //
-// A redundancy mode of which nothing can be built may already stand for an active agent; what was missed is built when
-// the mode settles.
+// The run mode can already be active while the redundancy mode doesn't allow a build yet
+// (Agent::handleRedundancyStatus). In this case, the build is tried again whenever the redundancy mode changes.
 #pragma once
 
 #include "AgentBase/ShowCommand.h"
@@ -29,7 +30,7 @@ class Agent;
 class ArpAgentSm : public Kuv::StateMachine {
  public:
   struct Inputs {
-    Agent* agent;  // the owner, which builds
+    Agent* agent;  // the owner, which does the build
     Kuv::Ptr<AgentRunMode const> agentRunMode;
     Kuv::Ptr<Redundancy::RedundancyStatus const> redundancyStatus;
     Kuv::Ptr<ReadyStatus const> inputReadyStatus;
@@ -54,7 +55,7 @@ class ArpAgentSm : public Kuv::StateMachine {
   void handleConnTrieReadyStatus(L3::VrfName const& vrfName);
 
   KUV_CHILD(::Agent::AsynchShowCommandAnchor, asynchShowCommandAnchor)
-  KUV_PART(ReadyStatus, asyncReadyStatus)  // the inputs have once been ready
+  KUV_PART(ReadyStatus, asyncReadyStatus)  // stays set once the inputs have been ready
   KUV_CHILD(FibReadySm, fibReadySm)
 
  private:

@@ -1,14 +1,15 @@
-// Turns the supervisor's redundancy status into the run mode of the agent.
+// Sets the agent's run mode according to the redundancy status of the supervisor.
 //
-//   protocol 0 to 2             the switch has no standby: the agent is active whatever the mode is
-//   protocol 3, stateful        mode 5 makes it active, mode 3 a standby; once the agent has served the switch there
-//                               is no way back to standby, but a role that is learned late counts
+//   protocol 0 to 2             the switch has no standby: the agent is active in every mode
+//   protocol 3, stateful        mode 5 makes the agent active, mode 3 makes it a standby. An agent that has already
+//                               served the switch can't become a standby any more. Before that it can, because the
+//                               supervisor may learn its role late
 //
-// On a standby the platform copies the active supervisor's neighbour cache file over; a machine of its own has each
-// copy restored.
+// On a standby, the platform keeps a copy of the active supervisor's neighbour cache file. ArpSsoFileRestoreSm restores
+// the neighbours from each new copy.
 //
-// The machine is handed new inputs while it lives, so that the run mode of a running agent stands; only the machine's
-// end makes the mode unknown again.
+// New inputs don't replace this state machine, because a running agent must keep its run mode. The mode becomes unknown
+// only when the state machine ends.
 #pragma once
 
 #include "Arp/cache/ArpSsoFileRestoreSm.h"
@@ -24,7 +25,7 @@ class RedundancySm : public Kuv::StateMachine {
     Kuv::Ptr<Redundancy::RedundancyStatus const> redundancyStatus;
     Kuv::Ptr<AgentRunMode> agentRunMode;
     Kuv::Ptr<FileReplication::Status const> fileReplicationStatus;
-    Kuv::Ptr<File::Config> arpFileConfig;  // the standby's
+    Kuv::Ptr<File::Config> arpFileConfig;  // of the standby
     Kuv::String cacheFileLocation, cacheFileName;
     bool operator==(Inputs const&) const = default;
   } in;

@@ -1,4 +1,5 @@
-// The answer to the show command "dumpState": the whole agent as text, whatever the command's parameters are.
+// Answers the show command "dumpState" with the state of the whole agent, as text. The command's parameters are
+// ignored.
 #pragma once
 
 #include "AgentBase/ShowCommand.h"

@@ -84,7 +84,7 @@ void KernelRetrySm::handleQuickRetryTaskRun() { pass(quick_, *quickRetryTask(), 
 
 void KernelRetrySm::handleLongRetryTaskRun() { pass(long_, *longRetryTask(), config->longRetryDelay()); }
 
-// One slice, and when the next one comes.
+// Runs one slice, and schedules the next one.
 void KernelRetrySm::pass(Schedule& schedule, Kovkit::TimerTask& task, Kuv::Seconds delay) {
   if (!task.taskCurrentlyRunning()) return;
   TRACE_DEBUG(6, "starting at {}", schedule.bookmark);
@@ -120,7 +120,7 @@ Result KernelRetrySm::retry(Schedule& schedule, Kovkit::Task const& task) {
   return result;
 }
 
-// After some quick passes a pair moves to the long schedule.
+// After some quick passes, a pair moves to the long schedule.
 void KernelRetrySm::countQuickRetry(KernelRetryKey const& key) {
   auto const count = quickRetryBacklog(key);
   if (count <= config->maxQuickRetries()) return quickRetryBacklogIs(key, count + 1);

@@ -1,12 +1,14 @@
-// Configured neighbours on their way into the kernel.
+// Adds configured neighbours to the kernel, and repeats this until the kernel has them.
 //
-// A manager hands over the pair (interface, address). It is tried at once, then by a quick pass every second or so, and
-// after some of those by a slow one for as long as it stays. The queue does not ask whether the kernel took it: the
-// manager takes the pair away when it sees the neighbour in the kernel, or when nobody wants it any more.
+// The manager puts a pair (interface, address) into the queue. The neighbour is added immediately, then again by a
+// quick pass every second or so. After some quick passes, a slow pass repeats this for as long as the pair is in the
+// queue. The queue doesn't check whether the kernel has accepted the neighbour. The manager removes the pair when the
+// kernel reports the neighbour, or when the neighbour is no longer configured.
 //
-// Both schedules are one thing, an ordered map from pair to the number of quick passes that have tried it, worked
-// through in slices by a timer task. The toggle "ArpFibRefactor" chooses what counts as an item: on, an address with
-// all its interfaces, and a pass that was interrupted goes on after the delay; off, a pair, and it goes on at once.
+// Both schedules work in the same way. A map contains the pairs, in order, with the number of quick passes that have
+// tried them. A timer task works through the map in slices. The toggle "ArpFibRefactor" decides what counts as an item.
+// If it is on, an item is an address with all its interfaces, and an interrupted pass continues after the delay. If it
+// is off, an item is a pair, and an interrupted pass continues immediately.
 #pragma once
 
 #include "Arp/queue/ManagerWrapperBase.h"
@@ -22,7 +24,7 @@ struct KernelRetryKey {
   explicit operator bool() const { return *this != KernelRetryKey(); }
   KUV_VALUE(KernelRetryKey, addr, intfId)
 };
-using RetryBookmark = KernelRetryKey;  // where an interrupted pass goes on
+using RetryBookmark = KernelRetryKey;  // where an interrupted pass continues
 
 struct Result {  // of one slice
   enum class Status : U8 { yield, complete };
@@ -32,7 +34,7 @@ struct Result {  // of one slice
   KUV_VALUE(Result, bookmark, workItemsCompleted, status)
 };
 
-struct KernelRetryAddr : Kuv::Entity {  // the interfaces on which an address waits
+struct KernelRetryAddr : Kuv::Entity {  // the interfaces with which an address is in the queue
   explicit KernelRetryAddr(IpGenAddr addr = {}) : addr(addr) {}
   IpGenAddr const addr;
   AddressFamily af() const { return addr.af(); }
@@ -49,13 +51,13 @@ class KernelRetrySm : public Kuv::StateMachine {
   } const in;
   explicit KernelRetrySm(Inputs inputs);
 
-  void entryIs(IntfId intfId, IpGenAddr const& addr);  // on the quick schedule, and tried now
+  void entryIs(IntfId intfId, IpGenAddr const& addr);  // puts it on the quick schedule, and tries it now
   bool entryHas(IntfId intfId, IpGenAddr const& addr) const;
   void entryDel(IntfId intfId, IpGenAddr const& addr);
   void delIntfEntries(IntfId intfId);
-  Ptr<KernelRetryAddr> getIntfsByAddr(IpGenAddr const& addr) const;  // always empty when pairs are the items
+  Ptr<KernelRetryAddr> getIntfsByAddr(IpGenAddr const& addr) const;  // always empty if an item is a pair
 
-  KUV_ATTRIBUTE(U32, ipNeighBaseErrCount)  // refused adds
+  KUV_ATTRIBUTE(U32, ipNeighBaseErrCount)  // failed adds
   KUV_MAP(KernelRetryKey, U8, quickRetryBacklog)
   KUV_MAP(KernelRetryKey, U8, longRetryBacklog)
   KUV_CHILD(Kovkit::TimerTask, quickRetryTask)
@@ -63,7 +65,7 @@ class KernelRetrySm : public Kuv::StateMachine {
 
  protected:
   static inline constinit Pelmo::TraceScope const traceScope{"KernelRetrySm", "KernelRetrySm"};
-  virtual void processNeighbor(IntfId intfId, IpGenAddr const& addr) = 0;  // one try of one pair
+  virtual void processNeighbor(IntfId intfId, IpGenAddr const& addr) = 0;  // tries one pair
   Ptr<ArpManagerConfig const> const config;
 
  private:
@@ -71,7 +73,7 @@ class KernelRetrySm : public Kuv::StateMachine {
     Kuv::Map<KernelRetryKey, U8>& backlog;
     char const* name;
     std::optional<RetryBookmark> bookmark = {};
-    U32 addresses = 0;  // with a pair in the backlog
+    U32 addresses = 0;  // number of addresses in the backlog
   };
   void handleQuickRetryTaskRun();
   void handleLongRetryTaskRun();

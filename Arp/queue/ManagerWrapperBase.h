@@ -1,8 +1,8 @@
-// What the queues of a neighbour manager ask of it.
+// The interface through which the queues of a neighbour manager call their manager.
 //
-// A manager owns queues: kernel adds to be repeated, neighbours that no route covers yet, work left over for an
-// interface, reviews of the neighbour table. They serve every kind of manager and know it by this interface only. They
-// hold a plain pointer to it and are gone before the manager is.
+// A manager owns several queues: neighbours to be added to the kernel, neighbours that no route covers yet, neighbours
+// of an interface that must be checked again, and reviews of the neighbour table. They work with every kind of manager,
+// because they only use this interface. They refer to it by a plain pointer, and end before the manager.
 #pragma once
 
 #include "Arp/Neigh.h"
@@ -27,23 +27,25 @@ class ManagerWrapperBase : public Pelmo::Node {
   virtual U32 intfIdToIfIndex(IntfId intfId) const = 0;  // 0: unknown
   virtual IpGenPrefix getLongestMatch(IpGenAddr const& addr) const = 0;
 
-  // Kernel neighbours. The first gives 0, or a failure whose cause is in errno.
+  // The kernel's neighbours. ipNeighAddBase returns 0, or another value if it fails; errno then has the cause.
   virtual int ipNeighAddBase(U32 ifIndex, IpGenAddr const& addr, EthAddr const& ethAddr, NeighState const& state) = 0;
   virtual void processIpNeigh(IntfId intfId, IpGenAddr const& addr, EthAddr const& ethAddr, bool add, ArpType type,
                               NeighState state) = 0;
 
-  // Looks at a neighbour again: as the kernel holds it (false: no route has its interface), and as it is configured.
+  // These check a neighbour again: the first two as the kernel reports it, the third one as it is configured.
+  // processKniEntryAdd returns false if the neighbour has to wait for a route through this interface.
   virtual bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual bool processKniEntryDelete(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual void handleGenEntryInputStatus(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual Ptr<ProcessInputStatusSm> processInputStatusSmDel(IntfId intfId) = 0;
 
-  // The clock that offers pending neighbours again.
+  // The timer that starts the passes of the pending queue.
   virtual void timerStart() = 0;
   virtual void timerStop() = 0;
   virtual Kuv::Seconds pendingCodefRetryTime() const = 0;
 
-  // The review after a restart: a pass of the pending queue has ended; the neighbour table has been reviewed.
+  // Report the progress of the review after a restart: a pass of the pending queue has ended; the neighbour table has
+  // been reviewed.
   virtual U32 kniReviewedCountInc(U32 by) = 0;
   virtual void updateReviewedOnce() = 0;
 };

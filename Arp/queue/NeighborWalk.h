@@ -1,10 +1,11 @@
-// A long look at neighbours, interface by interface, in slices.
+// Visits many neighbours, interface by interface, in slices.
 //
-// A backlog holds the interfaces still to be visited, each of which has its neighbours in a collection by address. The
-// walk keeps its place between two slices. What is in its way may be removed at any moment, also by the visit itself:
-// it goes on behind. After the last interface it goes round to those before its first one, until the backlog is empty.
+// A backlog contains the interfaces that still have to be visited. The neighbours of each interface are in a
+// collection, ordered by address. The walk remembers its place between two slices. Neighbours and interfaces can be
+// removed at any time, even by the visit itself; the walk then continues behind them. After the last interface, it
+// continues with the first one, until the backlog is empty.
 //
-// A visit that throws costs that neighbour its visit, and nobody else anything.
+// If the visit of a neighbour throws an exception, this is traced, and the walk continues with the next neighbour.
 #pragma once
 
 #include "Brisktrace/Trace.h"
@@ -14,15 +15,17 @@ namespace Arp {
 
 template <class Intf, class Addr> class NeighborWalk {
  public:
-  // Where the next slice begins. The address counts inside that interface only.
+  // Where the next slice begins: the interface, and the address on it.
   Kuv::Optional<Intf> bookmark;
   Kuv::Optional<Addr> bookmark2;
 
-  // An interface of the backlog is to be visited from its first neighbour on, also when the walk is in it.
+  // Call this when an interface is put on the backlog again. If the walk is currently on this interface, it will visit
+  // all neighbours there once more.
   void again(Intf const& intf) { again_ |= intf == bookmark; }
 
-  // neighborsOf(intf) gives a walk over them by address; visit(intf, addr, neighbor) handles one; timeOver() is asked
-  // after each. Gives the number of interfaces begun.
+  // Runs one slice. neighborsOf(intf) returns the neighbours, ordered by address, and visit(intf, addr, neighbor)
+  // handles one of them. The slice ends when timeOver(), which is called before each visit except the first, returns
+  // true. Returns the number of interfaces that were started or continued.
   template <class NeighborsOf, class Visit, class TimeOver>
   std::uint32_t slice(Kuv::Set<Intf>& backlog, NeighborsOf neighborsOf, Visit visit, TimeOver timeOver) {
     std::uint32_t begun = 0;

@@ -1,13 +1,15 @@
-// Learned neighbours that no route covers.
+// Learned neighbours that wait for a route.
 //
-// The kernel has learned a neighbour on an interface that is not among those of the connected route above its address.
-// It is not published, but the route may still come. So it waits here, and is offered to its manager again by a pass
-// over all interfaces, which the manager's clock starts every few seconds. Nobody asks for a pass for one route (sync):
-// when a route changes, the manager itself looks at those whom it concerns (settleSomeBelow). A neighbour that is still
-// refused after 30 s is deleted from the kernel.
+// The kernel has learned a neighbour on an interface, but the route that covers its address doesn't lead through this
+// interface. Such a neighbour isn't published. But the right route may still appear, so the neighbour waits here. The
+// manager's timer starts a pass over all interfaces every few seconds, in which the manager checks the neighbours
+// again. A neighbour that still has no route after 30 s is deleted from the kernel.
 //
-// Every pass that ends, completed or abandoned, is reported to the manager as one review: after a restart it waits for
-// the first one, which the queue makes by itself, also when nothing is pending.
+// A pass can also be started because of a route (sync). The managers don't use this. When a route changes, they check
+// the affected neighbours themselves (settleSomeBelow).
+//
+// The end of each pass, completed or abandoned, is reported to the manager as a review. After a restart, the manager
+// waits for the first one. The queue starts this pass itself, even if no neighbour is waiting.
 #pragma once
 
 #include "Arp/queue/ManagerWrapperBase.h"
@@ -18,7 +20,7 @@ namespace Arp {
 
 struct PendingNeighbor {
   IpGenAddr ipAddr;
-  Kuv::Seconds timestamp = 0;  // when it was first refused
+  Kuv::Seconds timestamp = 0;  // when it started to wait
   KUV_VALUE(PendingNeighbor, ipAddr, timestamp)
 };
 
@@ -42,12 +44,12 @@ class PendingCodef : public Kovkit::CodefBase {
   bool isNeighborPending(IpGenAddr const& addr, IntfId intf) const;
   bool isPending(IpGenAddr const& addr) const { return waiting_.contains(addr); }  // on any interface
 
-  // A pass: fill the backlog (the empty interface stands for all that have pending neighbours), then start it.
+  // To run a pass, fill the backlog, then call timerStart. addBacklog({}) adds all interfaces with pending neighbours.
   void addBacklog(IntfId intf);
   void timerStart(bool sync);
   void timerStop();
   bool isTimerRunning() const { return timeMin() != Kuv::never; }
-  void resetNotSync();  // abandons a pass that no route has started
+  void resetNotSync();  // abandons the pass, unless it was started because of a route
   std::uint32_t backlogSize() const override { return backlog().size(); }
   std::uint32_t processBacklog(Kuv::Seconds start) override;
 
@@ -55,14 +57,14 @@ class PendingCodef : public Kovkit::CodefBase {
   KUV_CHILDREN(IntfId, PendingNeighborIntfStatus, status)
   KUV_ATTRIBUTE(bool, sync)
   KUV_ATTRIBUTE(Kuv::Seconds, pendingMaxTime, 30)
-  KUV_ATTRIBUTE(U32, visit)             // neighbours offered
-  KUV_ATTRIBUTE(U32, deleteFromKernel)  // neighbours given up
+  KUV_ATTRIBUTE(U32, visit)             // neighbours checked
+  KUV_ATTRIBUTE(U32, deleteFromKernel)  // neighbours deleted because they waited too long
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
  private:
   void offer(IntfId intf, PendingNeighbor const& neighbor);
   void forget(IpGenAddr const& addr, IntfId intf);
-  std::map<IpGenAddr, U32> waiting_;  // on how many interfaces
+  std::map<IpGenAddr, U32> waiting_;  // the number of interfaces on which each address is pending
   NeighborWalk<IntfId, IpGenAddr> place_;
 };
 

@@ -1,7 +1,7 @@
-// An interface whose configured neighbours are all to be looked at again.
+// Checks all configured neighbours of one interface again, in slices.
 //
-// The manager puts their addresses into the backlog and schedules the task, which hands them back one by one and yields
-// when it should. When nothing is left the manager is asked to delete this machine.
+// The manager puts their addresses on the backlog and schedules the task. The task passes them back to the manager, one
+// by one. When the backlog is empty, the manager deletes this state machine.
 #pragma once
 
 #include "Arp/queue/ManagerWrapperBase.h"

@@ -1,4 +1,4 @@
-// A configured neighbour is offered to the kernel until its manager takes it away.
+// Configured neighbours are added to the kernel again and again, until their manager removes them from the queue.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -15,7 +15,7 @@ using Asked = RecordingManager::Asked;
 IntfId intf(int n) { return *IntfId::fromText(Kuv::format("Ethernet{}", n)); }
 IpGenAddr addr(int n) { return *IpGenAddr::fromText(Kuv::format("10.0.0.{}", n)); }
 
-// Both ways of counting items: by address and by pair.
+// Each test runs with both kinds of items: addresses and pairs.
 struct KernelRetry : testing::TestWithParam<bool> {
   KernelRetry() {
     clock->nowIs(1000);
@@ -55,14 +55,14 @@ TEST_P(KernelRetry, TriesAtOnceThenQuicklyThenSlowlyUntilThePairIsTakenAway) {
   queue->entryIs(intf(1), addr(1));  // back on the quick schedule
   EXPECT_TRUE(queue->quickRetryBacklogHas({addr(1), intf(1)}));
   EXPECT_FALSE(queue->longRetryBacklogHas({addr(1), intf(1)}));
-  EXPECT_EQ(triesIn(1), 1U);  // the queue does not ask what came of it
+  EXPECT_EQ(triesIn(1), 1U);  // the queue doesn't check the result
   EXPECT_TRUE(queue->entryHas(intf(1), addr(1)));
   queue->entryDel(intf(1), addr(1));
   EXPECT_FALSE(queue->entryHas(intf(1), addr(1)));
   EXPECT_EQ(triesIn(100), 0U);
 }
 
-TEST_P(KernelRetry, AnInterfaceLeavesBothSchedulesAlone) {
+TEST_P(KernelRetry, DeletesAllPairsOfAnInterface) {
   for (int i = 1; i <= 3; ++i) queue->entryIs(intf(i), addr(1));
   Kuv::activityManager().pass(20);
   queue->entryIs(intf(1), addr(2));

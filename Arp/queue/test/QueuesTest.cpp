@@ -1,5 +1,4 @@
-// The two queues of a manager: neighbours that no route covers yet, and an interface's neighbours to be looked at
-// again.
+// Two queues of a manager: neighbours that wait for a route, and neighbours of an interface that must be checked again.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -60,7 +59,7 @@ TEST_F(Pending, OffersANeighbourUntilItIsAcceptedOrThirtySecondsOld) {
   queue->addPendingNeighbor(addr(3), intf(2));
   mgr->taken();
   mgr->accepts = [&](IpGenAddr const& a, IntfId i) {
-    if (a == addr(3)) queue->delPendingNeighbor(a, i);  // as managers do, from inside
+    if (a == addr(3)) queue->delPendingNeighbor(a, i);  // managers do this during the call
     return a == addr(3);
   };
   pass();
@@ -77,13 +76,13 @@ TEST_F(Pending, OffersANeighbourUntilItIsAcceptedOrThirtySecondsOld) {
   EXPECT_EQ(queue->deleteFromKernel(), 2U);
 }
 
-TEST_F(Pending, WorksInSlicesAndMissesNobodyWhateverGoesMeanwhile) {
+TEST_F(Pending, ChecksAllNeighboursInSlicesWhileOthersAreDeleted) {
   Kuv::activityManager().pass(0);
   for (int i = 1; i <= 4; ++i) {
     for (int a = 1; a <= 3; ++a) queue->addPendingNeighbor(addr(10 * i + a), intf(i));
   }
   mgr->taken();
-  clock->stepIs(0.03);  // a few neighbours a slice
+  clock->stepIs(0.03);  // a few neighbours in each slice
   queue->addBacklog({});
   queue->timerStart(false);
   int slices = 0;
@@ -103,7 +102,7 @@ TEST_F(Pending, WorksInSlicesAndMissesNobodyWhateverGoesMeanwhile) {
   EXPECT_EQ(std::count(asked.begin(), asked.end(), "reviewed"), 1);
 }
 
-TEST_F(Pending, OneBadNeighbourCostsNobodyElseHisTurn) {
+TEST_F(Pending, ContinuesAfterAnExceptionForOneNeighbour) {
   Kuv::activityManager().pass(0);
   for (int a = 1; a <= 3; ++a) queue->addPendingNeighbor(addr(a), intf(1));
   mgr->taken();
@@ -114,7 +113,7 @@ TEST_F(Pending, OneBadNeighbourCostsNobodyElseHisTurn) {
   EXPECT_FALSE(queue->isTimerRunning());
 }
 
-TEST_F(Pending, ARoutesPassIsNotAbandonedAnOrdinaryOneIs) {
+TEST_F(Pending, ResetNotSyncAbandonsOnlyPassesWithoutSync) {
   Kuv::activityManager().pass(0);
   queue->addPendingNeighbor(addr(1), intf(1));
   queue->addBacklog(intf(1));

@@ -11,13 +11,13 @@
 namespace ArpKernel {
 
 namespace {
-// Milliseconds in the kernel's clock ticks.
+// Converts milliseconds to the kernel's clock ticks.
 String ticks(U32 milliseconds) {
   auto const length = std::max(1000 / sysconf(_SC_CLK_TCK), 1L);
   return std::to_string(milliseconds / static_cast<U32>(length));
 }
 
-// The name comes from another agent and becomes part of a path.
+// The name is checked, because it comes from another agent and becomes part of a path.
 bool isDeviceName(String const& name) {
   return !name.empty() && name.size() < 16 && name.find('/') == String::npos && name != "." && name != "..";
 }
@@ -44,7 +44,7 @@ std::vector<ArpKernelIntfSm::Setting> ArpKernelIntfSm::settings() {
   return settings;
 }
 
-// Only the agent's own namespace has default entries, and only where it is the machine's first one.
+// Writes the defaults of the agent's own namespace. They only exist if this is the machine's first namespace.
 void ArpKernelIntfSm::doConfigureDefaults() {
   bool there = true;
   for (auto const af : {Kovnet::ipv4(), Kovnet::ipv6()}) {
@@ -142,7 +142,7 @@ void ArpKernelIntfSm::doBacklogProcess(IntfVrfName const& key) {
   auto const netNs = status->networkNamespace();
   TRACE(9, "setting ns to {}", netNs);
   Kovnet::InNetNs const inside(netNs.c_str());
-  if (!inside) {  // the agent's own device of that name must not get them
+  if (!inside) {  // otherwise the agent's own device of that name would be written
     TRACE(1, "could not enter ns {} for {} {}: {}", netNs, intf, errno, std::strerror(errno));
     return;
   }

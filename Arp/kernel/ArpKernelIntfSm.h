@@ -1,11 +1,14 @@
-// The kernel's neighbour timers of every device that carries one of the agent's interfaces.
+// Sets the kernel's neighbour timers on every device that belongs to an interface of the switch.
 //
-// Whoever ages neighbours must be alone in it: on the active supervisor the agent sets the kernel's timers so long that
-// it never ages an entry, on a standby it gives the kernel ordinary ones. The default entries of the agent's own
-// namespace are written when the machine is made. After that a backlog of (VRF, interface) pairs, filled by the VRFs'
-// device directories, is written on later turns in slices of 0.05 s; for a VRF in another namespace the thread enters
-// that namespace meanwhile. A device that begins to speak IPv6 is written again: the kernel has made new settings for
-// it, as after an MTU below 1280.
+// Neighbours must be aged either by the agent or by the kernel, not by both. On the active supervisor, the agent does
+// it. So it makes the kernel's timers so long that the kernel never ages an entry. On a standby, the kernel does it,
+// with ordinary timers.
+//
+// The defaults of the agent's own namespace are written when this state machine is created. The devices are written on
+// later turns of the event loop, in slices of 0.05 s. Their backlog contains pairs (VRF, interface), which come from
+// the device directories of the VRFs. If a VRF has another namespace, the thread enters it for the time of writing.
+// When IPv6 is enabled on a device again, for example after an MTU below 1280, the kernel has created new settings for
+// the device. So it is written again.
 #pragma once
 
 #include "Arp/view/CommonData.h"
@@ -16,13 +19,13 @@
 
 namespace Arp {
 
-// Texts for the kernel's settings of a device: milliseconds, seconds, seconds.
+// Values for the kernel's settings of a device, as text: in milliseconds, seconds and seconds.
 struct ProcSetting {
   String baseReachableTime, delayFirstProbeTime, gcStaleTime;
   explicit operator bool() const { return *this != ProcSetting(); }
   KUV_VALUE(ProcSetting, baseReachableTime, delayFirstProbeTime, gcStaleTime)
 };
-// The active agent ages neighbours itself, so the kernel must not; on a standby the kernel does.
+// The active agent ages neighbours itself, so the kernel must not. On a standby, the kernel does it.
 struct ActiveProcSetting : ProcSetting {
   ActiveProcSetting() : ProcSetting{"2147483000", "2147483", "2147483"} {}
 };
@@ -41,7 +44,7 @@ struct IntfVrfName {
   explicit operator bool() const { return *this != IntfVrfName(); }
   KUV_FIELDS(intfId, vrfName)
   bool operator==(IntfVrfName const&) const = default;
-  auto operator<=>(IntfVrfName const& other) const {  // a VRF's interfaces stand together
+  auto operator<=>(IntfVrfName const& other) const {  // keeps the interfaces of a VRF together
     return std::tie(vrfName, intfId) <=> std::tie(other.vrfName, other.intfId);
   }
 };
@@ -59,7 +62,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
   } const in;
   explicit ArpKernelIntfSm(Inputs inputs);
 
-  KUV_ATTRIBUTE(U32, baseReachableTimeMsErrors)  // refused writes to a device, IPv4 only
+  KUV_ATTRIBUTE(U32, baseReachableTimeMsErrors)  // failed writes to a device, IPv4 only
   KUV_ATTRIBUTE(U32, delayFirstProbeTimeErrors)
   KUV_ATTRIBUTE(U32, gcStaleTimeErrors)
   KUV_ATTRIBUTE(U32, proxyDelayErrors)
@@ -67,9 +70,9 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
   KUV_ATTRIBUTE(U64, dispatchCount)
   KUV_ATTRIBUTE(U64, yieldBeforeFinishingCount)
   KUV_SET(IntfVrfName, backlog)
-  KUV_ATTRIBUTE(Kuv::Seconds, backlogDelay)  // when an interrupted run goes on: on the next turn
+  KUV_ATTRIBUTE(Kuv::Seconds, backlogDelay)  // when an interrupted run continues; 0: on the next turn
   KUV_ATTRIBUTE(Kuv::Seconds, backlogQuantum, 0.05)
-  KUV_ATTRIBUTE(IntfVrfName, bookmark)  // where the last run stopped; empty: it did not
+  KUV_ATTRIBUTE(IntfVrfName, bookmark)  // where the last run was interrupted; empty: it was completed
 
   void doConfigureDefaults();
   void handleTime();
@@ -82,7 +85,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"ArpKernel", "ArpKernelIntfSm"};
 
-  // One VRF's devices.
+  // The devices of one VRF.
   class NestedSm_KernelVrfIntfStatusDir : public Kuv::StateMachine {
    public:
     struct Inputs {

@@ -10,7 +10,7 @@ namespace {
 constexpr char const* routeThreshPath = "/proc/sys/net/ipv6/route/gc_thresh";
 constexpr char const* routeMaxPath = "/proc/sys/net/ipv6/route/max_size";
 
-// A number times a factor in single precision, cut to whole entries.
+// Multiplies in single precision, and rounds down.
 U32 times(U32 entries, float factor) {
   float const product = static_cast<float>(entries) * factor;
   if (!(product > 0)) return 0;

@@ -1,9 +1,10 @@
-// How many neighbours the kernel keeps.
+// Sets how many neighbours the kernel keeps.
 //
-// The hardware tells how many neighbours fit into it and how fast packets for unknown ones arrive. From that come, for
-// each address family, the kernel's limits: gc_thresh3, the most it keeps (what the hardware takes, room for multicast
-// and other extra entries, and as many unresolved ones as a burst may bring), and gc_thresh2, from which on it clears
-// up. The IPv6 side also sets the limits of the route cache, which every VRF's namespace has for itself.
+// The hardware status contains the number of neighbours that fit into the hardware, and the rate at which packets for
+// unknown neighbours can arrive. The kernel's limits for each address family are calculated from these. gc_thresh3 is
+// the largest number that the kernel keeps: the hardware's number, plus room for multicast and other extra entries,
+// plus the unresolved neighbours that a burst of packets can create. Above gc_thresh2, the kernel starts to remove
+// entries. For IPv6, the limits of the route cache are set, too, in the namespace of every VRF.
 #pragma once
 
 #include "Kuv/StateMachine.h"
@@ -33,12 +34,12 @@ class ArpTableSizeSm : public Kuv::StateMachine {
     Ptr<Arp::Hardware::Status const> arpHardwareStatus;
     ArpTableSizeConst arpTableSizeConst;
     Ptr<Ip::AllVrfStatusLocal const> allVrfStatusLocal;
-    Ptr<KernelNetInfo::NsIdMap const> kniNsIdMap;  // a namespace may come after its VRF
+    Ptr<KernelNetInfo::NsIdMap const> kniNsIdMap;  // a namespace may be created after its VRF
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit ArpTableSizeSm(Inputs inputs);
 
-  KUV_ATTRIBUTE(U32, configuredArpTableSize)  // the last gc_thresh3 of each family
+  KUV_ATTRIBUTE(U32, configuredArpTableSize)  // the last gc_thresh3 of each address family
   KUV_ATTRIBUTE(U32, configuredIp6NeighborTableSize)
   KUV_ATTRIBUTE(U32, routeThresh)
   KUV_ATTRIBUTE(U32, routeMax)
@@ -47,7 +48,7 @@ class ArpTableSizeSm : public Kuv::StateMachine {
   void handleArpDosRate();
   void handleIp6NeighborTableSize();
   void handleIp6NeighborDosRate();
-  void handleNetworkNamespace(VrfName const& vrfName) const;  // the route cache's limits, into the VRF's namespace
+  void handleNetworkNamespace(VrfName const& vrfName) const;  // sets the limits of the VRF's route cache
   void handleVrfAll() const;
 
  private:

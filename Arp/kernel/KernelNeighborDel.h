@@ -1,4 +1,4 @@
-// Takes a neighbour of a VRF out of the kernel, and with it out of the switch.
+// Deletes a neighbour of a VRF from the kernel. Its manager then removes it from the neighbour table.
 #pragma once
 
 #include "Arp/kernel/KernelNetlinkCaller.h"

@@ -1,7 +1,8 @@
-// The one way in which managers set the kernel's neighbours.
+// Adds neighbours to the kernel, and deletes them there. All managers use these functions.
 //
-// A caller of each family serves all VRFs: the socket says in whose namespace. 0 is success; what else comes back is
-// the failure of the platform's call, with errno as that left it. Tests put a recording caller in its place.
+// There is one caller for each address family. It serves all VRFs, because the socket determines the namespace. The
+// result is 0, or the error of the platform's function, which also leaves it in errno. Tests use a caller that only
+// records.
 #pragma once
 
 #include "Arp/Neigh.h"

@@ -1,9 +1,9 @@
-// The socket through which a VRF's machines speak to the kernel of its namespace.
+// The netlink socket of a VRF. The VRF's state machines use it for the kernel's neighbours in the VRF's namespace.
 //
-// An open socket keeps a deleted namespace alive, with all its ports. So the VRF's root opens it while the kernel tells
-// of the namespace, and closes it when it does not any more, whoever still works there. Ask for the number at each use:
-// one that was kept may be another VRF's socket a moment later. Who has handed it on hears fdChanged before the socket
-// closes.
+// An open socket keeps a deleted namespace alive, with all its devices. So the VRF's root opens the socket when the
+// kernel reports the namespace, and closes it as soon as the namespace is gone, even if state machines still use it.
+// Call fd() at each use instead of storing its result: once the socket is closed, its number may belong to the socket
+// of another VRF. Code that has passed the number on must watch fdChanged, which is notified before the socket closes.
 #pragma once
 
 #include "Kovnet/NetNs.h"
@@ -16,7 +16,7 @@ class NetlinkSocket : public Kuv::Entity {
   int fd() const { return fd_.get(); }  // -1: closed
   Kuv::Signal<int const&> const& fdChanged() const { return fd_.changed; }
 
-  void open(Kovnet::NamespaceName const& ns);  // what is open stays; throws when there is no such namespace
+  void open(Kovnet::NamespaceName const& ns);  // does nothing if it is open; throws if the namespace doesn't exist
   void close();
 
  private:

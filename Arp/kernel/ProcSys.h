@@ -1,7 +1,7 @@
-// Neighbour settings of the kernel.
+// Reads and writes the kernel's neighbour settings.
 //
-// They are text files under /proc/sys/net, one for each family, device and setting. Reading and writing goes to the
-// network namespace that the thread is in. A failure is traced; what it means is the caller's to decide.
+// They are text files under /proc/sys/net, one for each address family, device and setting. The functions use the
+// network namespace that the thread is in. They trace each failure, and the caller decides how to react.
 #pragma once
 
 #include "Kovnet/Types.h"
@@ -10,7 +10,7 @@ namespace ArpKernel {
 using Pelmo::String;
 
 String getProcSysNetNeighPath(Kovnet::AddressFamily af, String const& device, String const& key);
-String readProc(String const& path);                      // without the line's end; empty after a failure
-bool writeProc(String const& path, String const& value);  // true: all of it was written
+String readProc(String const& path);                      // without the newline; empty if it fails
+bool writeProc(String const& path, String const& value);  // false if it fails
 
 }  // namespace ArpKernel

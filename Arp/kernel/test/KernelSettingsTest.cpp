@@ -1,4 +1,4 @@
-// What the agent sets in the kernel, read back from the kernel.
+// Checks the kernel settings that the agent writes, by reading them back.
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 
@@ -17,7 +17,7 @@ String readIn(String const& netNs, String const& path) {
   return readProc(path);
 }
 
-// A directory in place of /proc/sys, with the neighbour settings of the machine's first namespace.
+// Replaces /proc/sys by a directory with the neighbour settings that only the machine's first namespace has.
 struct PreparedProcSys {
   String const directory = testing::TempDir() + "/sys";
   PreparedProcSys() {
@@ -94,7 +94,7 @@ TEST(ArpTableSizeSm, LimitsTheRouteCacheOfEveryVrf) {
 
   auto const status = Pelmo::make<Ip::VrfStatusLocal>();
   status->networkNamespaceIs("blue");
-  vrfs->vrfIs("blue", status);  // its namespace is set before anybody hears of it
+  vrfs->vrfIs("blue", status);  // its namespace is already set when it is added
   EXPECT_EQ(readIn("blue", path), "233536");
   hardware->ip6NeighborTableSizeIs(0);
   EXPECT_EQ(readIn("blue", path), "168000");
@@ -150,7 +150,7 @@ TEST_F(KernelIntf, EveryVrfsDeviceGetsTheTimersOfTheRunMode) {
   EXPECT_EQ(timers("red"), "720000 60 60 50 ");
 }
 
-TEST_F(KernelIntf, ADeviceThatSpeaksIpv6AgainGetsItsTimersAgain) {
+TEST_F(KernelIntf, WritesTheTimersAgainWhenIpv6IsEnabledAgain) {
   vrf("default", "");
   auto const active = machine(Arp::ActiveProcSetting(), nullptr);
   for (auto const* mtu : {"1200", "1500"}) Net::ip(String("link set et1 mtu ") + mtu);
@@ -174,7 +174,7 @@ TEST_F(KernelIntf, AVrfThatCannotBeEnteredLeavesTheAgentsOwnDeviceAlone) {
   EXPECT_EQ(Kovnet::namespaceId("default"), own);
 }
 
-TEST_F(KernelIntf, ADeviceIsWrittenOncePerTurnAndNotOnceItHasGone) {
+TEST_F(KernelIntf, WritesADeviceOncePerTurnAndNotAfterItIsGone) {
   auto const active = machine(Arp::ActiveProcSetting(), nullptr);
   vrf("default", "");
   auto const devices = common->kernelVrfIntfStatusDirIs("default")->deviceIntfStatusDir();

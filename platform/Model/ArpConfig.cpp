@@ -25,7 +25,8 @@ class StatusDir::Image {
     intf_ = intfs.changed.watch([this](IntfId id, Ptr<Status> const& old) { handleIntf(id, old); });
   }
 
-  void restore() {  // each interface complete before anybody hears of it
+  // Adds each interface only when it is complete, so that watchers never see a part of it.
+  void restore() {
     std::map<IntfId, Ptr<Status>> found;
     auto const statusOf = [&](IntfId id) {
       auto& status = found[id];

@@ -1,4 +1,4 @@
-// The agent's configuration, and the smaller states that it shares.
+// Declares the agent's configuration, and the smaller entities that it shares with other agents.
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -29,8 +29,8 @@ struct ArpCacheCapacity {
 };
 
 struct ArpIntfConfig : Kuv::Entity {
-  KUV_KEY(String, name)          // the interface's
-  KUV_ATTRIBUTE(U32, timeoutV4)  // seconds; 0: as configured for all
+  KUV_KEY(String, name)          // the interface's name
+  KUV_ATTRIBUTE(U32, timeoutV4)  // seconds; 0: the global timeout applies
   KUV_ATTRIBUTE(U32, timeoutV6)
   KUV_ATTRIBUTE(bool, forcedPeriodicRefreshV4)
   KUV_ATTRIBUTE(bool, forcedPeriodicRefreshV6)
@@ -55,7 +55,7 @@ struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(bool, ip6PersistEnabled)
   KUV_ATTRIBUTE(bool, legacyIp4PersistEnabled)
   KUV_ATTRIBUTE(bool, legacyIp6PersistEnabled)
-  KUV_ATTRIBUTE(U32, restoreTimeout, 300)        // seconds; ArpPersistSm's refreshInterval
+  KUV_ATTRIBUTE(U32, restoreTimeout, 300)        // seconds; time limit for ArpPersistSm's restore from a file
   KUV_CHILD(ArpManagerConfig, arpManagerConfig)  // never null
   KUV_CHILDREN(String, ArpIntfConfig, arpIntfConfig)
 };
@@ -132,7 +132,7 @@ struct ArpVirtualSubnetStatusDir : Kuv::Entity {
   KUV_CHILDREN(IntfId, VirtualSubnetIntfStatus, virtualSubnetIntfStatus)
 };
 
-// The MAC last announced on an interface, all zero included; no record: the bridge's.
+// The MAC that was last announced on an interface; it may be all zeros. If there is no record, it was the bridge's MAC.
 struct ArpIntfToMac {
   IntfId intfId;
   EthAddr routedAddr;
@@ -149,7 +149,7 @@ struct Ip6ArpIntfToMacDir : Kuv::Entity {
   KUV_MAP(IntfId, ArpIntfToMac, ip6IntfToMac, .intfId)
 };
 
-// The address is always 0.0.0.0 or ::, so there is one entry an interface.
+// The address is always 0.0.0.0 or ::, so each interface has at most one entry.
 struct IntfIpPairV4 {
   IntfId intfId;
   IpAddr ipAddr;
@@ -185,10 +185,10 @@ struct IpGenAddrSet : Kuv::Entity {
 struct IntfIdDir : Kuv::Entity {
   KUV_SET(IntfId, intfId)
 };
-// The interfaces of a FEC's vias.
+// Returns the interfaces of a FEC's vias.
 Ptr<IntfIdDir> getIntfs(Ptr<Quarm::FibGen::ForwardingStatus const> const& forwardingStatus, Quarm::Fib::FecId fecId);
 
-// Made by ArpCommonDataSm, and stays empty
+// Created by ArpCommonDataSm; always empty
 struct NeighborDir : Kuv::Entity {
   KUV_NAMED(NeighborDir)
 };
@@ -249,19 +249,19 @@ struct CacheEntry {
   KUV_VALUE(CacheEntry, key)
 };
 
-// Written by ConfigVrfIntfSm, EnforcementSm; ConfigSm empties it at its start
+// Written by ConfigVrfIntfSm, EnforcementSm; ConfigSm empties it when it starts
 struct StatusDir : Quarm::Table {
   explicit StatusDir(String name = {});
   ~StatusDir() override;
   KUV_CHILDREN(IntfId, Status, arpIntfStatus)
   KUV_CHILDREN(IntfId, Status, nbrIntfStatus)
-  // The same, as other processes see it.
+  // The same data as rows, for other processes.
   QUARM_ROWS(Capacity, arpCapacity)
   QUARM_ROWS(Capacity, nbrCapacity)
   QUARM_ROWS(CacheEntry, arpCacheEntry)
   QUARM_ROWS(CacheEntry, nbrCacheEntry)
-  void handleMounted() override;  // makes the children from the rows
-  void writeAgain();              // the rows that the table has refused, or lost
+  void handleMounted() override;  // restores the children from the rows
+  void writeAgain();              // writes all rows, because some may be missing in the table
 
  private:
   class Image;  // keeps the rows of a family equal to its children

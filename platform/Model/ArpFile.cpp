@@ -20,7 +20,7 @@ Ptr<File::Entry> File::Config::fileEntryIs(String const& name, Mode mode, Kuv::S
   return entry;
 }
 
-// One writing of the file. The new file is there until it takes the place of the old one, or the run ends.
+// Writes the file once. Deletes the new file if it ends before the new file has replaced the old one.
 class ArpFileLogger::Run {
  public:
   Run(String const& fileName, std::vector<Ptr<ArpIntfCollection>> collections)
@@ -38,7 +38,7 @@ class ArpFileLogger::Run {
     for (std::string_view rest = text; !rest.empty();) {
       rest.remove_prefix(must(::write(file_.get(), rest.data(), rest.size()), "write"));
     }
-    // The disk takes each slice while the next one is made, so that little is left to wait for at the end.
+    // Lets the disk write this slice while the next one is being made, so that the final fdatasync doesn't take long.
     must(::sync_file_range(file_.get(), 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE), "sync_file_range");
     if (!more) finish();
     return more;
@@ -88,7 +88,7 @@ class ArpFileLogger::Run {
   std::size_t at_ = 0;
   std::optional<Kuv::Walk<IpGenAddr, ArpGenEntry>::Iterator> entry_;  // the next one to write
   String start_ = "Version 3.0\n";
-  Pelmo::Descriptor file_;  // the new one
+  Pelmo::Descriptor file_;  // the new file
 };
 
 ArpFileLogger::ArpFileLogger(String fileName, Ptr<Kuv::Clock const> clock)
@@ -100,7 +100,7 @@ ArpFileLogger::~ArpFileLogger() = default;
 void ArpFileLogger::logArpCollection(bool) {
   std::vector<Ptr<ArpIntfCollection>> collections;
   for (auto const& [id, collection] : arpCollection()) collections.push_back(collection);
-  run_ = nullptr;  // first, since both write beside the same file
+  run_ = nullptr;  // ends first, because both runs use the same name for the new file
   run_ = std::make_unique<Run>(fileName_, std::move(collections));
   next_.timeMinIs(0);
 }
@@ -109,7 +109,7 @@ void ArpFileLogger::handleSlice() {
   try {
     if (run_->slice()) return next_.timeMinIs(0);
   } catch (Kuv::Errno const& failure) {
-    bool const noDirectory = failure.error == ENOENT;  // a plain machine has none for the cache files
+    bool const noDirectory = failure.error == ENOENT;  // normal on a plain Linux machine
     TRACE(noDirectory ? 1 : 0, "{} is not written: {}", fileName_, failure.what());
   }
   run_ = nullptr;

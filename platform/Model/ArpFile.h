@@ -1,9 +1,10 @@
-// Neighbour cache files: who wants one written or read, and the writer.
+// Declares the requests to write or restore a neighbour cache file, and the class that writes such a file.
 //
-// A request is an entry under the file's path; how it ended is told in Status. ArpFileLogger writes neighbours to the
-// file in slices on later turns of the loop: first a line with the version, then a line for each neighbour. It fills a
-// new file beside the old one and renames it at the end, so a reader finds the old file or the new one, whole. It keeps
-// the collections of its run, so the caller may take them out and fill new ones at once.
+// A request is an entry in Config, with the file's path as its key. Its result is reported in Status. ArpFileLogger
+// writes the file in slices, on later turns of the event loop: first a line with the version, then a line for each
+// neighbour. It writes to a new file in the same directory, and gives it the old file's name at the end. So readers
+// always find a complete file, either the old or the new one. While the logger writes, it keeps its own references to
+// the collections. So the caller may remove them and fill new ones at once.
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -39,7 +40,8 @@ struct Entry : Kuv::Entity {
 struct Config : Kuv::Entity {
   KUV_NAMED(Config)
   KUV_CHILDREN(String, Entry, fileEntry)
-  // The entry there is when mode and timeout are the same, else another, complete before anybody is told of it.
+  // Returns the existing entry if it has this mode and timeout. Otherwise replaces it with a new one, which already has
+  // its mode and timeout when watchers are notified.
   Ptr<Entry> fileEntryIs(String const& name, Mode mode, Kuv::Seconds timeout);
 };
 
@@ -69,11 +71,12 @@ class ArpFileLogger : public Kuv::StateMachine {  // base of ArpFileLoggerSm
   ArpFileLogger(String fileName, Ptr<Kuv::Clock const> clock);
   ~ArpFileLogger() override;
   KUV_CHILDREN(IntfId, ArpIntfCollection, arpCollection)
-  // Writes what arpCollection holds now; a call during a run starts over. The flag means nothing.
+  // Writes the collections that are in arpCollection now. A call while the file is being written starts from the
+  // beginning. The flag has no effect.
   void logArpCollection(bool);
 
  protected:
-  virtual void handleLoggingComplete() = 0;  // on a later turn, also after a run that failed
+  virtual void handleLoggingComplete() = 0;  // called on a later turn, even if writing has failed
 
  private:
   class Run;

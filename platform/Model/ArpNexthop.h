@@ -1,8 +1,9 @@
-// Next hops that other agents want resolved.
+// Declares the requests to resolve next hops, from other agents and from this one, and the responses.
 //
-// Each client has a table of requests, named after the last part of its path. It asks again for the same next hop by
-// raising triggerResolution. "aggOpIntfId" and "rib" name a MonitoredNexthop::Input::Status and the ClientConfig that
-// it becomes.
+// Each client has a table of requests, whose name is the last part of its path. To request the same next hop again, the
+// client increases triggerResolution. The agent itself is a client, too, with the names "aggOpIntfId" and "rib". These
+// requests are first collected in a MonitoredNexthop::Input::Status for each VRF, and then copied to the ClientConfig
+// of that name.
 #pragma once
 
 #include "Model/Model.h"
@@ -74,7 +75,7 @@ struct NexthopReqEntry : Kuv::Entity {
   KUV_ATTRIBUTE(U64, triggerResolution)
 };
 
-struct NexthopAggEntry : NexthopReqEntry {  // client's name -> true
+struct NexthopAggEntry : NexthopReqEntry {  // client: the name of each client, with the value true
   KUV_MAP(String, bool, client)
 };
 
@@ -113,7 +114,7 @@ using namespace Model;
 
 using Entry = NexthopEntry;
 
-// Written by clients, file. 0 is never answered
+// Written by clients, file. A request with the value 0 gets no response
 struct RequestSet : Kuv::Entity {
   KUV_MAP(Entry, U32, request)
 };

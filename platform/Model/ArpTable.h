@@ -1,9 +1,11 @@
-// Neighbours: what is configured, what is asked of the kernel, and what the agent publishes.
+// Declares the neighbours: those that are configured, those that the kernel should have, and those that are published.
 //
-// Every writer of configured neighbours has an InputConfig; its own source counts, whatever its entries say, and source
-// 0 contributes nothing. The input pipeline ranks them into one InputStatus. Whoever takes an interface's last entry
-// out of that removes the interface, too. Table::Status is the agent's main product: the neighbours of all VRFs, in
-// shared memory.
+//   InputConfig    The neighbours that one writer has configured. Its `source` applies to all of its entries, whatever
+//                  source they contain. An InputConfig with source 0 is ignored. The input pipeline (Arp/input/) ranks
+//                  the entries of all writers.
+//   InputStatus    The neighbours that the kernel should have. Code that removes the last entry of an interface must
+//                  also remove the interface.
+//   Table::Status  The agent's main output: the neighbours of all VRFs, in shared memory.
 #pragma once
 
 #include "Model/Model.h"
@@ -26,7 +28,7 @@ struct QuickRefreshTime : Kuv::Number<QuickRefreshTime, U32> {  // seconds
 
 struct QuickRefreshStatus : Kuv::Number<QuickRefreshStatus, U8> {
   using Number::Number;
-  static QuickRefreshStatus invalid() { return 1; }  // asked for, not done yet
+  static QuickRefreshStatus invalid() { return 1; }  // requested, but not done yet
   static QuickRefreshStatus completed() { return 2; }
 };
 
@@ -46,7 +48,7 @@ struct InputConfigEntry {
   ArpSource source;
   ArpType type;
   QuickRefreshTime quickRefreshTime = QuickRefreshTime::none();
-  U32 refreshData = 0;  // copied with the time, without a meaning of its own
+  U32 refreshData = 0;  // has no effect; always copied together with the time
   InputConfigKey key() const { return {addr, intfId}; }
   KUV_VALUE(InputConfigEntry, addr, intfId, ethAddr, source, type, quickRefreshTime, refreshData)
 };
@@ -55,7 +57,7 @@ struct InputConfigVrf : Kuv::Entity {
   KUV_KEY(String, vrfName)
   KUV_MAP(InputConfigKey, InputConfigEntry, ipv4, .key())
   KUV_MAP(InputConfigKey, InputConfigEntry, ipv6, .key())
-  // From and into the collection of the key's family.
+  // These functions use the collection of the key's address family.
   InputConfigEntry afEntry(InputConfigKey const& key) const;
   void afEntryDynamicIs(InputConfigKey const& key, EthAddr const& ethAddr, ArpSource source, QuickRefreshTime time);
 };
@@ -82,10 +84,10 @@ struct InputStatusIntf : Kuv::Entity {
 // Written by the managers, ArpMonitorSm
 struct InputStatusVrf : Kuv::Entity {
   KUV_KEY(String, vrfName)
-  KUV_ATTRIBUTE(NamespaceName, networkNamespace)  // in whose kernel its permanent neighbours are
+  KUV_ATTRIBUTE(NamespaceName, networkNamespace)  // where its permanent neighbours are installed
   KUV_CHILDREN(IntfId, InputStatusIntf, ipv4)
   KUV_CHILDREN(IntfId, InputStatusIntf, ipv6)
-  // In the collection of the family.
+  // These functions use the collection of the given address family.
   KUV_LAZY Ptr<InputStatusIntf> afIntf(AddressFamily af, IntfId intf) { return of(af).get(intf); }
   KUV_LAZY Ptr<InputStatusIntf const> afIntfConst(AddressFamily af, IntfId intf) const { return of(af).get(intf); }
   KUV_LAZY bool afIntfHas(AddressFamily af, IntfId intf) const { return of(af).has(intf); }
@@ -141,14 +143,14 @@ struct ArpGenEntry {
   KUV_VALUE(ArpGenEntry, ipGenAddr, ethAddr)
 };
 
-struct ArpGenEntryStatus {  // what the kernel holds
+struct ArpGenEntryStatus {  // a neighbour in the kernel
   IpGenAddr ipGenAddr;
   EthAddr ethAddr;
   bool isStatic = false;
   KUV_VALUE(ArpGenEntryStatus, ipGenAddr, ethAddr, isStatic)
 };
 
-struct ArpDefReq {  // what an ArpDef walks
+struct ArpDefReq {  // a part of the neighbour table that an ArpDef reviews
   VrfId vrfId;
   IntfId intfId;
   KUV_VALUE(ArpDefReq, vrfId, intfId)

@@ -1,8 +1,8 @@
-// Routes and forwarding entries, as the forwarding agents publish them.
+// Declares the routes and forwarding entries that the forwarding agents publish.
 //
-// A route names a forwarding entry (FEC) by its id, and the entry has the vias: next hop and interface. A route without
-// a use here (isInvalid) counts as none, and so does the default value of a look-up. Connected routes stand in tables
-// of their own with the interfaces they are reached through.
+// A route refers to its forwarding entry (FEC) by id. The forwarding entry lists the vias, each with a next hop and an
+// interface. A route for which isInvalid() returns true counts as no route. The default value, which a failed lookup
+// returns, is such a route. Connected routes are in tables of their own, together with their interfaces.
 #pragma once
 
 #include "Model/Model.h"
@@ -21,7 +21,7 @@ using namespace Model;
 KUV_NUMBER(FecId, U64);  // 0: none
 
 struct GenVia {
-  IpGenAddr hop;  // empty or the any-address: no gateway
+  IpGenAddr hop;  // empty or all zeros: no gateway
   IntfId intfId;  // may be empty
   KUV_VALUE(GenVia, hop, intfId)
 };
@@ -37,11 +37,11 @@ template <class P, class Type> struct FibRoute {
 
 template <class P> struct Connected {
   P key;
-  std::vector<IntfId> intfId;  // in their order
+  std::vector<IntfId> intfId;  // sorted
   KUV_VALUE(Connected, key, intfId)
 };
 
-// Written by Vorta::FecModeSm. 1 FECs per VRF, 2 unified
+// Written by Vorta::FecModeSm. 1: each VRF has its own FECs, 2: all VRFs share one table
 struct FecModeStatus : Kuv::Entity {
   KUV_NAMED(FecModeStatus)
   KUV_ATTRIBUTE(U32, fecMode)

@@ -3,10 +3,11 @@
 namespace Interface {
 
 KniIntfStatusManager::KniIntfStatusManager(Inputs inputs) : in(std::move(inputs)) {
-  kniRootIs({.kniStatus = in.kniStatus});  // before this machine watches the same table
+  kniRootIs({.kniStatus = in.kniStatus});  // first, so that it is notified of each change before this machine
   watch(in.kniStatus, &KernelNetInfo::Status::interfaceChanged, &KniIntfStatusManager::handleInterface);
   watch(in.allIntfStatusDir, &AllIntfStatusDir::intfStatusChanged, &KniIntfStatusManager::handleIntfStatus);
-  for (auto const& [id, joined] : in.deviceIntfStatusDir->intfStatusAndDeviceName()) join(id);  // an earlier manager's
+  // Checks the entries that an earlier manager has left.
+  for (auto const& [id, joined] : in.deviceIntfStatusDir->intfStatusAndDeviceName()) join(id);
   if (!in.allIntfStatusDir) return;
   for (auto const& [id, status] : in.allIntfStatusDir->intfStatus()) handleIntfStatus(id, nullptr);
 }
@@ -34,8 +35,8 @@ void KniIntfStatusManager::forget(String const& device, IntfId id) {
   if (deviceToNameHas(device) && deviceToName(device) == id) deviceToNameDel(device);
 }
 
-// Makes the interface's entries in both collections what they should be. The one by index comes first, so that who
-// watches the other finds both up to date.
+// Updates the interface's entries in both collections. The collection by index is updated first, so that watchers of
+// the other one find both up to date.
 void KniIntfStatusManager::join(IntfId id) {
   auto const& dir = *in.deviceIntfStatusDir;
   DeviceIntfStatusDir::IntfStatusAndDeviceName now;

@@ -1,11 +1,11 @@
-// The switch's interfaces, and which kernel device each of them is.
+// Declares the switch's interfaces, and finds the kernel device of each interface.
 //
-// An interface status names its device. The device exists while the kernel has an interface of that name in the VRF's
-// namespace, and may come back with another index. KniIntfStatusManager joins the two for one namespace: an interface
-// is in the device directory exactly while its status names a device that the kernel has there. What did not change is
-// told to nobody.
+// An interface's status contains the name of its device. The device exists while the kernel has a device of that name
+// in the VRF's namespace. A device that is deleted and created again gets another index. KniIntfStatusManager combines
+// the status and the device, for one namespace: the device directory contains an interface exactly while the kernel has
+// its device. Watchers of the directory are notified only if an entry has changed.
 //
-// The three status directories hold the same objects. A device name is unique on the switch, so neither the local
+// The three status directories contain the same objects. Device names are unique on the switch, so neither the local
 // directory nor the filter by namespace has an effect of its own.
 #pragma once
 
@@ -51,7 +51,7 @@ struct DeviceIntfStatusDir : Kuv::Entity {
   KUV_MAP(U32, IntfStatusAndDeviceName, intfStatusByIfIndex)
 };
 
-// Made by VrfManagers
+// Created by VrfManagers
 struct DeviceVrfIntfStatusDir : Kuv::Entity {
   KUV_NAMED(DeviceVrfIntfStatusDir)  // the VRF's name
   KUV_CHILD(DeviceIntfStatusDir, deviceIntfStatusDir)
@@ -68,7 +68,7 @@ class KniIntfStatusManager : public Kuv::StateMachine {
   explicit KniIntfStatusManager(Inputs inputs);
   Ptr<DeviceIntfStatusDir> deviceIntfStatusDir() const { return in.deviceIntfStatusDir; }
   KUV_CHILD(KernelNetInfo::Root, kniRoot)
-  KUV_MAP(String, IntfId, deviceToName)  // of every interface status, also without a kernel device
+  KUV_MAP(String, IntfId, deviceToName)  // for all interface statuses, with or without a kernel device
 
  private:
   void handleInterface(KernelNetInfo::InterfaceKey const& key);
@@ -77,7 +77,7 @@ class KniIntfStatusManager : public Kuv::StateMachine {
   void join(IntfId id);
 };
 
-// Made by AllVrfDir
+// Created by AllVrfDir
 class NetNsIntfStatusManagerRoot : public Kuv::StateMachine {
  public:
   struct Inputs {

@@ -1,6 +1,6 @@
 #include "Model/Ip.h"
 
-// What differs between the families is where a status keeps its interfaces and its VRFs.
+// The collections of interfaces and VRFs have different names for IPv4 and IPv6.
 namespace {
 using namespace Model;
 

@@ -1,12 +1,16 @@
-// VRFs and their life, and the addresses of interfaces.
+// Declares the states of VRFs, and the addresses of interfaces.
 //
-// A VRF appears in this order: its entry, its network namespace, state active; its id may come before or after. On the
-// way out the state leaves active first.
+// When a VRF is created, its entry is added first, then it gets its network namespace, and then its state becomes
+// active. It may get its id before or after that. When a VRF is removed, the first change is that its state isn't
+// active any more.
 //
-// The status of an interface has its addresses: the first one is the active one, the others are secondary. It stands in
-// the whole collection and, while it has a VRF, as the same object in the VRF's; a VRF has an entry while it has an
-// interface. Writers therefore use l3IntfIs, which gets or makes the status and files it, and l3IntfDel. Every layer-3
-// interface is in the configuration, also one with IPv6 only: requests that name just an interface find its VRF there.
+// The status of an interface contains its addresses. The first IPv4 address is the active one, the others are
+// secondary. The same status object is in two collections: that of all interfaces and, while the interface has a VRF,
+// that of the VRF. A VRF has an entry while it has interfaces. To keep this consistent, writers call l3IntfIs, which
+// creates the status if necessary and files it under its VRF, and l3IntfDel.
+//
+// The configuration contains all layer-3 interfaces, even those with only IPv6 addresses, because the VRF of a request
+// that names just an interface is looked up there.
 #pragma once
 
 #include "Model/Vrf.h"
@@ -51,12 +55,12 @@ struct IpIntfStatus : Kuv::Entity {
   KUV_KEY(IntfId, intfId)
   KUV_ATTRIBUTE(Ptr<L3::Intf::Status const>, l3Status)    // may be null: no VRF
   KUV_ATTRIBUTE(IpAddrWithMask, activeAddrWithMask)       // 0.0.0.0/0: none
-  KUV_MAP(IpAddrWithMask, bool, activeSecondaryWithMask)  // true
+  KUV_MAP(IpAddrWithMask, bool, activeSecondaryWithMask)  // each with the value true
   KUV_ATTRIBUTE(bool, attachedRoutes, true)               // neighbours get host routes
   KUV_ATTRIBUTE(bool, dpRoutingAddresslessEnabled)
   KUV_ATTRIBUTE(bool, usingVirtualAddr)
   KUV_ATTRIBUTE(IntfId, unnumberedIntfId)  // the interface whose address it borrows; empty: numbered
-  VrfName filed;                           // kept by Status
+  VrfName filed;                           // the VRF under which Status has filed it
 };
 
 struct VrfIpIntfStatus : Kuv::Entity {
@@ -77,7 +81,7 @@ struct Status : Kuv::Entity {
 namespace Ip6 {
 using namespace Model;
 
-struct AddressInfo {  // stored ones are active
+struct AddressInfo {  // active is true in all stored entries
   bool active = false;
   KUV_VALUE(AddressInfo, active)
 };
@@ -85,13 +89,13 @@ struct AddressInfo {  // stored ones are active
 struct IntfStatus : Kuv::Entity {
   KUV_KEY(IntfId, intfId)
   KUV_ATTRIBUTE(Ptr<L3::Intf::Status const>, l3Status)  // may be null
-  KUV_MAP(Ip6AddrWithMask, AddressInfo, addr)           // every address, the link-local one too
+  KUV_MAP(Ip6AddrWithMask, AddressInfo, addr)           // all addresses, including the link-local one
   KUV_ATTRIBUTE(Ip6AddrWithMask, linkLocalAddrWithMask)
   KUV_ATTRIBUTE(Ip6Addr, alternateSourceAddr)
   KUV_ATTRIBUTE(bool, useAlternateSourceAddr)
   KUV_ATTRIBUTE(bool, attachedRoutes, true)
   Ip6Addr sourceAddressForDestination(Ip6Addr const& destination) const;
-  VrfName filed;  // kept by Status
+  VrfName filed;  // the VRF under which Status has filed it
 };
 
 struct VrfIp6IntfStatus : Kuv::Entity {

@@ -26,7 +26,7 @@ ArpIntfStatusManagerRoot::ArpIntfStatusManagerRoot(Inputs inputs)
   filling_.timeMinIs(0);
 }
 
-// ---- what the table holds at the beginning
+// ---- the neighbours that are in the table from the start
 
 void ArpIntfStatusManagerRoot::fill() {
   arpFilled_ = arpFilled_ || takeUp(in.kniArpStatus->arpEntry_, arpPlace_);
@@ -35,7 +35,7 @@ void ArpIntfStatusManagerRoot::fill() {
   for (auto const& [nsId, complete] : dir()) complete->fillingIs(false);
 }
 
-// Gives whether it is through.
+// Returns true when the whole table has been read.
 template <class Neighbors, class Key>
 bool ArpIntfStatusManagerRoot::takeUp(Neighbors const& table, Kuv::Optional<Key>& place) {
   bool begun = false;
@@ -99,7 +99,7 @@ void ArpIntfStatusManagerRoot::handleNeighbor(Neighbors const& table, Key const&
   if (counts.has(key.addr)) {
     --inNamespace->neighbors;
   } else if (inNamespace->filling()) {
-    counts.set(key.addr, 1);  // not taken up yet: its watchers have to hear of its end all the same
+    counts.set(key.addr, 1);  // not added yet; without this, del() wouldn't notify the watchers
   }
   counts.del(key.addr);
   if (onInterface->arpChgCount().empty() && onInterface->neighborChgCount().empty())
@@ -120,7 +120,7 @@ Interface Root::interfaceByDeviceName(String const& name) const {
   if (known == byName_.end()) return {};
   Interface row;
   auto const found = in.kniStatus->interfaceFind(known->second, row);
-  if (found == Found::unreadable) {  // it was of this name when it could be read
+  if (found == Found::unreadable) {  // it had this name when it was last readable
     row.key = known->second;
     row.deviceName = name;
   }

@@ -1,15 +1,16 @@
-// The kernel's interfaces and neighbours, and how to find them.
+// Declares the tables of the kernel's interfaces and neighbours, and two state machines that index them.
 //
-// The mirror writes what the kernel holds into tables: a namespace's interfaces by their index, and the neighbours of
-// all namespaces. The default namespace has the id 0 and a row in the map of namespaces, too. Two machines turn the
-// tables into what others look up and watch:
+// The mirror writes these tables: for each namespace its interfaces, by index, and one table with the neighbours of all
+// namespaces. The default namespace has the id 0, and is also listed in the map of namespaces.
 //
-// Root finds an interface by its device name. It follows renames; of two rows with one name the later one counts.
+// Root finds an interface by its device name, and follows renames. If two rows have the same name, the later one
+// applies.
 //
-// ArpIntfStatusManagerRoot keeps a directory of neighbours for every namespace and interface. Each change of a
-// neighbour counts its entry up, so its watchers hear of it, and the table says the same by then. The directory of an
-// interface goes once they have heard that its last neighbour has gone. What the table holds at the beginning is taken
-// up in slices, and told like a change; until that is done the directories say that they are filling.
+// ArpIntfStatusManagerRoot has a directory of neighbours for each namespace and interface, with a change count for each
+// neighbour. Each change of a neighbour increases its count and so notifies the watchers, which then find the
+// neighbour's new state in the table. When the last neighbour of an interface is removed, the watchers are notified
+// first, and then the interface's directory is removed. Neighbours that are in the table from the start are added in
+// slices, and reported like changes. Until that is done, `filling` is true.
 #pragma once
 
 #include <map>
@@ -27,7 +28,7 @@ struct Interface {
   InterfaceKey key;
   String deviceName;    // at most 16 characters
   U32 flags = 0;        // 0x40: running
-  U32 changeCount = 0;  // one more at each change of running, and whenever neighbours may have been lost unseen
+  U32 changeCount = 0;  // increases when running changes, and when neighbours may have been lost unnoticed
   EthAddr macAddr;
   KUV_VALUE(Interface, key, deviceName, flags, changeCount, macAddr)
 };
@@ -90,7 +91,7 @@ struct NeighborDirByInterface : Kuv::Entity {
   KUV_KEY(InterfaceKey, ifIndex)
   KUV_MAP(IpAddr, U8, arpChgCount)
   KUV_MAP(Ip6Addr, U8, neighborChgCount)
-  // The table's key when the address is here, else the empty key.
+  // Returns the neighbour's key in the table, or the empty key if this directory doesn't contain the address.
   ArpEntryKey arpEntryKey(IpAddr address, U32 nsId) const;
   NeighborEntryKey neighborEntryKey(Ip6Addr const& address, U32 nsId) const;
 };
@@ -100,11 +101,11 @@ struct NeighborDir : Kuv::Entity {
   KUV_KEY(U32, nsId)
   KUV_CHILDREN(InterfaceKey, NeighborDirByInterface, neighborDirByInterface)
   KUV_ATTRIBUTE(bool, filling)
-  std::size_t neighbors = 0;  // kept by ArpIntfStatusManagerRoot, as is the next
+  std::size_t neighbors = 0;  // these two belong to ArpIntfStatusManagerRoot
   bool wanted = false;
 };
 
-// Made by AllVrfDir
+// Created by AllVrfDir
 class ArpIntfStatusManagerRoot : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -113,11 +114,11 @@ class ArpIntfStatusManagerRoot : public Kuv::StateMachine {
   } in;
   explicit ArpIntfStatusManagerRoot(Inputs inputs);
   Ptr<NeighborDir const> neighborDir(U32 nsId) const;
-  Ptr<NeighborDir const> neighborDirIs(U32 nsId);  // the same object each time
-  void neighborDirDel(U32 nsId);                   // it goes as soon as it holds no neighbour
+  Ptr<NeighborDir const> neighborDirIs(U32 nsId);  // creates it or returns the existing one
+  void neighborDirDel(U32 nsId);                   // removes it as soon as it has no neighbours
 
  private:
-  KUV_CHILDREN(U32, NeighborDir, dir)  // of every namespace in the table, asked for or not
+  KUV_CHILDREN(U32, NeighborDir, dir)  // of all namespaces in the table, even if not requested
   template <class Neighbors, class Key> void handleNeighbor(Neighbors const& table, Key const& key);
   template <class Neighbors, class Key> bool takeUp(Neighbors const& table, Kuv::Optional<Key>& place);
   void fill();
@@ -130,7 +131,7 @@ class ArpIntfStatusManagerRoot : public Kuv::StateMachine {
   Kuv::Optional<NeighborEntryKey> neighborPlace_;
 };
 
-// The interfaces of a namespace by index and by name. One for each KniIntfStatusManager.
+// Finds the interfaces of a namespace by index and by name. Each KniIntfStatusManager has one.
 class Root : public Kuv::StateMachine {
  public:
   struct Inputs {

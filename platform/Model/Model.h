@@ -1,13 +1,15 @@
-// The state that the agent shares with the rest of the switch.
+// Declares what the headers of this folder have in common. They describe the state that the agent shares with the rest
+// of the switch: entities, the rows of shared tables, and the values in them.
 //
-// The headers of this folder declare what other agents tell this one and what it tells them: entities, the rows of
-// shared tables, and the values in them. Above each stands who writes it ("file" is the configuration
-// that the host loads, "mirror" its view of the kernel, "clients" are other agents). With them stand the machines that
-// keep derived data in step: directories by name, by device and by VRF, route tries, inverse indexes. Such a machine
-// fills its output in its constructor and subscribes there, so in any other reaction what is derived already agrees
-// with what it is derived from.
+// The comment above a type names its writers: "the file" is the configuration file that the host loads, "the mirror" is
+// the host's view of the kernel, and "clients" are other agents. The folder also contains the state machines that
+// maintain derived data: directories by name, device and VRF, route tries, and inverse indexes. Such a machine fills
+// its output and begins to watch its inputs in its constructor. So when later watchers of the same inputs are notified
+// of a change, the derived data is already up to date. (ArpIntfStatusManagerRoot is an exception: it fills its output
+// in slices.)
 //
-// What is absent reads as the default value; so a stored row or entry always has an address, an id or a name.
+// A lookup that finds nothing returns the default value. Stored rows and entries always contain an address, an id or a
+// name, so they differ from the default value.
 #pragma once
 
 #include "Kovnet/Types.h"
@@ -16,9 +18,11 @@
 
 namespace Kuv {
 
-Optional<std::uint64_t> digits(std::string_view text, std::uint64_t most);  // exactly those of a number up to most
+// Parses a decimal number. Returns nothing if it is greater than `most`, or if the text contains anything else, such as
+// a sign, a space or a leading zero.
+Optional<std::uint64_t> digits(std::string_view text, std::uint64_t most);
 
-// A number with a type of its own; its text is its digits.
+// A number with a type of its own. Its text is the decimal number.
 template <class Self, class N> struct Number {
   N value = 0;
   constexpr Number() = default;
@@ -35,7 +39,7 @@ template <class Self, class N> struct Number {
 
 }  // namespace Kuv
 
-// An entity that is given its name when it is made; the name is for dumps.
+// An entity whose name is an argument of its constructor.
 #define KUV_NAMED(Type)                                                                  \
   template <int = 0> explicit Type(Pelmo::String name = {}) : kuvKey(std::move(name)) {} \
   KUV_KEY(Pelmo::String, name)
@@ -44,7 +48,7 @@ template <class Self, class N> struct Number {
     using Number::Number;              \
   }
 
-namespace Model {  // what every namespace of this folder begins with
+namespace Model {  // the names that all namespaces of this folder use
 using Kovnet::U8, Kovnet::U16, Kovnet::U32, Kovnet::U64;
 using Pelmo::Ptr, Pelmo::String;
 

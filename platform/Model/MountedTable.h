@@ -1,4 +1,4 @@
-// Tables that are mounted for as long as somebody holds them, and where those of a VRF are.
+// Mounts tables for as long as an object exists, and builds the paths of a VRF's tables.
 #pragma once
 
 #include "Kuv/Dir.h"
@@ -7,7 +7,8 @@
 
 namespace Model {
 
-// To read. One that nobody has written yet is there too, and fills when its writer comes. Null when it cannot be.
+// Mounts a table for reading. If no process has written the table yet, it is empty, and fills when its writer starts.
+// If mounting fails, operator() returns null.
 template <class T> class MountedTable {
  public:
   MountedTable() = default;
@@ -28,7 +29,7 @@ template <class T> class MountedTable {
   Ptr<T> table_;
 };
 
-// To write. Throws when it cannot be.
+// Mounts a table for writing. Throws std::runtime_error if that fails.
 template <class T> class WrittenTable : MountedTable<T> {
  public:
   WrittenTable(Ptr<KuvSharedMem::EntityManager> manager, String path, std::map<String, U32> capacity = {})
@@ -38,11 +39,11 @@ template <class T> class WrittenTable : MountedTable<T> {
   T* operator->() const { return this->table_.get(); }
 };
 
-// "routing/vrf/status/blue", and for the default VRF "routing/status".
+// Returns a path such as "routing/vrf/status/blue", or "routing/status" for the default VRF.
 inline String vrfPath(String const& directory, String const& table, VrfName const& vrf) {
   return vrf == "default" ? directory + "/" + table : directory + "/vrf/" + table + "/" + vrf;
 }
-// The VRF's forwarding entries. In mode 2 those of all VRFs stand in one table.
+// Returns the path of the VRF's forwarding entries. In mode 2, all VRFs share one table.
 inline String forwardingPath(VrfName const& vrf, U32 fecMode) {
   return fecMode == 2 ? "forwardingGen/unifiedStatus" : vrfPath("forwardingGen", "status", vrf);
 }

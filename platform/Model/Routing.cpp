@@ -9,7 +9,7 @@ ConnectedRouteLeakSourceVrfSm::ConnectedRouteLeakSourceVrfSm(Inputs inputs) : in
   for (auto const& [key, row] : in.leakStatus->routeLeakedToVrf()) handleRoute(key);
 }
 
-// The notice has the key only, so the source that the row named before is remembered here.
+// The notification contains only the key, so source_ remembers which source VRF the row had before.
 void ConnectedRouteLeakSourceVrfSm::handleRoute(DestVrfPrefix const& key) {
   RouteLeakedToVrf row;
   auto const found = in.leakStatus->routeLeakedToVrfFind(key, row);
@@ -48,7 +48,7 @@ template <class P> void PrefixTrie<P>::routeDel(P const& prefix) {
   if (!routes_.contains(prefix)) return;
   if (prefix != permanent_) {
     if (--lengths_[prefix.len()] == 0) lengths_.erase(prefix.len());
-    routes_.erase(P(prefix));  // the caller's may stand in the set
+    routes_.erase(P(prefix));  // a copy, because prefix may be the element itself
   }
   tell(prefix);
 }
@@ -78,13 +78,14 @@ template <class P> void PrefixTrie<P>::lengthsAreKnown() {
 
 template <class P> void PrefixTrie<P>::tell(P const& prefix) {
   changedRoute_ = prefix;
-  changed_(P(prefix));  // a watcher may change the trie again
+  changed_(P(prefix));  // a copy, because a watcher may change the trie
 }
 
 template class PrefixTrie<Prefix>;
 template class PrefixTrie<Ip6Prefix>;
 
-// Uses the family's trie and the prefix as that knows it. Of the other family it is the null prefix there.
+// Calls use() with the trie of this address family, and with the prefix in the type of that trie. A prefix of the other
+// family becomes the null prefix.
 template <class F> auto TrieGen::on(IpGenPrefix const& prefix, F use) const {
   return in.af == Kovnet::ipv6() ? use(*trie6_.get(), prefix.v6Prefix()) : use(*trie_.get(), prefix.v4Prefix());
 }

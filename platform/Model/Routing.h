@@ -1,19 +1,23 @@
-// Host routes and connected routes: tables, tries over them, and what follows from them.
+// Declares the tables of host routes and connected routes, the tries that look up routes, and state machines that
+// derive other data from routes.
 //
-// A trie answers which route covers a prefix. A look-up cuts the prefix to each length in use, the longest first, which
-// are few in practice, and looks whether there is such a route. Every added, changed and removed route is announced as
-// changedRoute. Where nothing covers the prefix the answer is the family's null prefix, which readers ignore.
+// A trie finds the most specific route that covers a prefix. The lookup cuts the prefix to each length that routes
+// have, the longest first, and checks whether there is such a route. In practice, routes have only a few different
+// lengths. If no route covers the prefix, the lookup returns the family's null prefix, which callers ignore. Each
+// added, changed or removed route is announced as changedRoute. There are two kinds of tries:
 //
-// Connected routes are few, and are copied into their trie: first it changes, then its watchers are told, then the next
-// route follows. The FIB may have a million. Their trie asks the table itself, so it is complete at once, is never out
-// of step and takes no memory. It may know a route before its watchers are told. A prefix of which the table cannot
-// tell, since it is damaged, counts as a route.
+//   for connected routes  There are few, so the trie has a copy of them. It handles one route after the other: it
+//                         updates its copy, and then notifies its watchers.
+//   for the FIB           There may be a million routes, so the trie has no copy, but looks for routes in the FIB's
+//                         table. So it is complete at once, always agrees with the table, and takes no memory. It may
+//                         find a route before its watchers are notified of it. If a route can't be read, because the
+//                         table is damaged, the trie treats it as existing.
 //
-// In a TrieGen the default prefix is always a node, route or not. So an uncovered address matches 0.0.0.0/0 or ::/0,
-// and neighbours without a route are filed there until one comes.
+// In a TrieGen, the default prefix is always present, even without a default route. So an address that no route covers
+// matches 0.0.0.0/0 or ::/0, and neighbours without a route are filed there until they get one.
 //
-// Builders give a trie every row of their table, whatever its type, and are ready from their constructor on, over an
-// empty or a missing table too.
+// A Builder copies every row of its table to a trie, whatever the route's type. It is ready when its constructor
+// returns, even if the table is empty or missing.
 #pragma once
 
 #include <map>
@@ -49,7 +53,7 @@ struct AttachedRouteStatus : Quarm::Table {
   QUARM_ROWS(AttachedRoute, attachedRoute)
 };
 
-// Connected routes that another VRF shows too.
+// Connected routes that are leaked to another VRF.
 struct DestVrfPrefix {
   VrfId vrfId;
   IpGenPrefix prefix;
@@ -83,7 +87,7 @@ struct ConnectedRouteLeakLocalStatus : Kuv::Entity {
   KUV_CHILDREN(SourceVrfPrefix, RouteLeakedFromVrf, routeLeakedFromVrf)
 };
 
-// Made by both engines, one a family
+// Created by both engines, one for each address family
 class ConnectedRouteLeakSourceVrfSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -101,16 +105,16 @@ class ConnectedRouteLeakSourceVrfSm : public Kuv::StateMachine {
 template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6Prefix
  public:
   KUV_NAMED(PrefixTrie)
-  P longestMatch(P const& prefix) const;  // the most specific route that covers it, itself included
-  P findParent(P const& prefix) const;    // the most specific one above it, which may itself be gone by now
+  P longestMatch(P const& prefix) const;  // the most specific route that covers it, or is equal to it
+  P findParent(P const& prefix) const;    // the next less specific route; prefix itself needn't be a route
   P changedRoute() const { return changedRoute_; }
   Kuv::Signal<P const&> const& changedRouteChanged() const { return changed_; }
   void routeIs(P const& prefix);  // added, or changed in any way
   void routeDel(P const& prefix);
   void routeDelAll();
-  void permanentIs(P const& prefix);  // a node that needs no route
+  void permanentIs(P const& prefix);  // present even without a route
 
-  // For routes that stand in a table. All lengths count as in use until it is known which are.
+  // For routes that stay in their table. Until lengthsAreKnown is called, lookups try every length.
   using Has = std::function<bool(P const&)>;
   void tableIs(Has table);
   void tableChanged(P const& route);
@@ -123,8 +127,8 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
   static P null() { return P({}, P::noRoute); }
 
   Has table_;
-  std::set<P> routes_;                                  // unless there is a table
-  std::map<int, std::size_t, std::greater<>> lengths_;  // how many routes of each length
+  std::set<P> routes_;                                  // unused if there is a table
+  std::map<int, std::size_t, std::greater<>> lengths_;  // number of routes by length; too high with a table
   P permanent_ = null(), changedRoute_ = null();
   Kuv::Signal<P const&> const changed_;
 };
@@ -144,7 +148,7 @@ class TrieGen : public Kuv::Entity {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit TrieGen(Inputs inputs);
-  KUV_CHILD(Trie, trie)  // IPv4; proxy ARP takes it
+  KUV_CHILD(Trie, trie)  // IPv4; proxy ARP uses it directly
   KUV_CHILD(PrefixTrie<Ip6Prefix>, trie6)
   IpGenPrefix longestMatch(IpGenPrefix const& prefix) const;
   IpGenPrefix findParent(IpGenPrefix const& prefix) const;
@@ -157,7 +161,7 @@ class TrieGen : public Kuv::Entity {
  private:
   template <class F> auto on(IpGenPrefix const& prefix, F use) const;
   Kuv::Signal<IpGenPrefix const&> const changed_;
-  Kuv::Watch told_;  // by the family's trie
+  Kuv::Watch told_;  // watches the family's trie
 };
 
 struct BuilderState : Kuv::Entity {
@@ -170,7 +174,7 @@ namespace KovexCode::ConnectedAndUnderRouteTrieBuilder6 {
 using OutputState = BuilderState;
 }
 
-// Made by VrfRoot
+// Created by VrfRoot
 template <class Status, class Trie> class Builder : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -179,10 +183,11 @@ template <class Status, class Trie> class Builder : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit Builder(Inputs inputs);
-  KUV_CHILD(BuilderState, outputState)  // -> TrieContext
+  KUV_CHILD(BuilderState, outputState)  // read by TrieContext
 };
 
-// Looks through the FIB's routes in slices, for their lengths.
+// Lets a trie look up routes in the FIB's table. Reads the table once, in slices, to find out which lengths its routes
+// have.
 template <class Status, class Trie> class FibBuilder : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -205,7 +210,7 @@ extern template class FibBuilder<Quarm::Fib6::RouteStatus, PrefixTrie<Ip6Prefix>
 extern template class Builder<Quarm::Fib::ConnectedAndUnderRouteStatus, TrieGen>;
 extern template class Builder<Quarm::Fib6::ConnectedAndUnderRouteStatus, TrieGen>;
 
-KUV_NUMBER(RoutePreference, U8);  // the lower is preferred
+KUV_NUMBER(RoutePreference, U8);  // lower values are preferred
 
 enum RoutePriority : U8 { routePriorityUnspecified, routePriorityLow, routePriorityMedium, routePriorityHigh };
 
@@ -223,7 +228,7 @@ struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(IpGenPrefix, trackedPrefix)
 };
 
-// Made by VrfRootSm
+// Created by VrfRootSm
 class RouteTrackStatusSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -254,7 +259,7 @@ struct VrfRoutePrioStatusAll : Kuv::Entity {
   KUV_CHILDREN(VrfId, VrfRoutePrioStatus, vrfRoutePrioStatus)
 };
 
-// Made by ArpAttachedRouteSm
+// Created by ArpAttachedRouteSm
 class VrfRoutePrioStatusSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -267,7 +272,7 @@ class VrfRoutePrioStatusSm : public Kuv::StateMachine {
 
  private:
   void handleVrf(VrfId vrfId);
-  std::map<VrfName, VrfId> idOf_;  // where to look when a name gets another priority; may be out of date
+  std::map<VrfName, VrfId> idOf_;  // finds the VRF when a name's priority changes; may be out of date
 };
 
 }  // namespace General
@@ -275,14 +280,14 @@ class VrfRoutePrioStatusSm : public Kuv::StateMachine {
 struct RouteTrackControl {
   VrfId vrfId;
   IpGenPrefix prefix;
-  U32 epoch = 0;                   // one more each time tracking begins
-  Kuv::Seconds since = 0;          // when it began
+  U32 epoch = 0;                   // counts how often tracking was started
+  Kuv::Seconds since = 0;          // when tracking was started
   U64 getContextForTrace() const;  // nanoseconds since then
 };
 
 extern RouteTrackControl routeTrackControlAnchor;
 extern RouteTrackControl const* routeTrackControl;  // null: off
-// Traces the event when it is of the tracked host. Called just before the table changes.
+// Traces the event if it concerns the tracked host. Called just before the table changes.
 void routeTrack(AttachedRouteKey const& key, char const* event,
                 std::source_location where = std::source_location::current());
 
@@ -347,9 +352,9 @@ struct Summary {
 struct AllVrfRouteSummary : Quarm::Table {
   using Table::Table;
   KUV_CHILDREN(VrfId, RouteSummaryForVrf, vrfRouteSummary)
-  QUARM_ROWS(Summary, summary)    // what other processes see
-  void written(VrfId vrfId);      // after a change: stores the VRF's json()
-  void handleMounted() override;  // makes the children from the rows
+  QUARM_ROWS(Summary, summary)    // the same data, for other processes
+  void written(VrfId vrfId);      // must be called after each change; writes the VRF's row
+  void handleMounted() override;  // restores the children from the rows
 };
 
 }  // namespace RouteSummary

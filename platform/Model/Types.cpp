@@ -1,4 +1,4 @@
-// The tables that are mounted by the name of their type.
+// Registers the types of tables, so that a table can be mounted by the name of its type.
 #include "Kuv/Dir.h"
 #include "Model/ArpConfig.h"
 #include "Model/ArpNexthop.h"

@@ -1,7 +1,7 @@
-// MAC addresses, virtual addresses and other state of bridging and of redundant routers.
+// Declares MAC addresses, virtual addresses, and other state of bridging and of redundant routers.
 //
-// A virtual address counts while its key has an entry. A directory of host injection may be null: it is not enabled
-// then.
+// A virtual address is in use while there is an entry for its key. The pointer to a HostInjectConfig may be null; host
+// injection is disabled then.
 #pragma once
 
 #include "Model/Model.h"

@@ -1,8 +1,8 @@
-// VRFs and the interfaces in them.
+// Declares the names and ids of VRFs, and the VRF of each interface.
 //
-// A VRF has a name, an id and a network namespace (Ip.h). The ids are published twice, as a table by id and as a map by
-// name; both say the same. Id 0 is the default VRF, a real id. An interface has a VRF exactly while it has an
-// L3::Intf::Status with one; its name and its id are written together.
+// A VRF has a name, an id and a network namespace (Ip.h). The ids are published twice, with the same content: in a
+// table by id, and in a map by name. Id 0 is a valid id, that of the default VRF. An interface is in a VRF exactly
+// while its L3::Intf::Status exists and contains a VRF. The VRF's name and id are written there together.
 #pragma once
 
 #include "Model/Model.h"

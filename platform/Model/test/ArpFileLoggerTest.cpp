@@ -41,7 +41,7 @@ TEST_F(ArpFileLoggerTest, WritesTheLatestCollectionsOnce) {
   neighborIs("Ethernet1", IpAddr("10.0.1.3"));
   neighborIs("Ethernet2", IpAddr("10.0.2.2"));
   logger->logArpCollection(false);
-  logger->arpCollectionDelAll();  // the run has its own hold on them
+  logger->arpCollectionDelAll();  // the logger has its own references
   EXPECT_EQ(logger->completed, 0) << "never inside the call";
 
   complete();

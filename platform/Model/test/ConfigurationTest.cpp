@@ -1,4 +1,4 @@
-// What operators write into the host's file, entity by entity, and what a dump shows of it.
+// Tests how entities are read from the JSON of a configuration file, and dumped again.
 #include <gtest/gtest.h>
 
 #include "Model/ArpConfig.h"
@@ -65,7 +65,7 @@ TEST(Configuration, RefusesNumbersThatDoNotFit) {
   EXPECT_EQ(input->source(), 0);
 }
 
-TEST(FileConfig, GivesTheSameRequestForEqualValuesAndACompleteOneForOthers) {
+TEST(FileConfig, ReplacesARequestOnlyIfItsValuesDiffer) {
   auto const config = Pelmo::make<Arp::File::Config>();
   auto seen = Arp::File::Mode::fileLog;
   auto const watch = config->fileEntryChanged().watch([&](String const& name) {

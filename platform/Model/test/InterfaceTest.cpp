@@ -8,8 +8,8 @@ using Interface::AllIntfStatusDir, Interface::DeviceIntfStatusDir, Interface::In
 
 IntfId const ethernet1("Ethernet1"), ethernet2("Ethernet2");
 
-// A namespace's kernel interfaces, the switch's interface statuses, and the directory that joins them. Whoever watches
-// the directory by interface must find both of its collections equal to what the kernel has.
+// Has a namespace's kernel devices, the statuses of interfaces, and the directory that combines them. Whenever the
+// directory's collection by interface changes, both of its collections must agree with the kernel.
 struct KniIntfStatusManagerTest : testing::Test {
   Ptr<AllIntfStatusDir> const intfs = Pelmo::make<AllIntfStatusDir>();
   Ptr<KernelNetInfo::Status> const kernel = Pelmo::make<KernelNetInfo::Status>();
@@ -58,7 +58,7 @@ TEST_F(KniIntfStatusManagerTest, FollowsTheKernelsDevices) {
   deviceIs(6, "eth1");
   EXPECT_EQ(ifIndex(ethernet1), 6u);
 
-  deviceIs(7, "eth1");  // made anew before the old row goes
+  deviceIs(7, "eth1");  // created again before the old row is removed
   EXPECT_EQ(ifIndex(ethernet1), 7u);
   kernel->interfaceDel(6);
   EXPECT_EQ(ifIndex(ethernet1), 7u);
@@ -81,7 +81,7 @@ TEST_F(KniIntfStatusManagerTest, FollowsTheInterfaceStatuses) {
   auto const second = statusIs(ethernet1, "eth1");
   EXPECT_EQ(ifIndex(ethernet1), 5u);
   EXPECT_EQ(devices->intfStatusByIfIndex(5).intfStatus, second);
-  first->deviceNameIs("eth1");  // it is nobody's any more
+  first->deviceNameIs("eth1");  // has no effect, because `second` has replaced it
   EXPECT_EQ(devices->intfStatusByIfIndex(5).intfStatus, second);
 
   intfs->intfStatusDel(ethernet1);
@@ -89,7 +89,7 @@ TEST_F(KniIntfStatusManagerTest, FollowsTheInterfaceStatuses) {
   EXPECT_FALSE(manager->deviceToNameHas("eth1"));
 }
 
-TEST_F(KniIntfStatusManagerTest, ANewManagerPutsAnOldDirectoryRight) {
+TEST_F(KniIntfStatusManagerTest, ANewManagerCorrectsAnOldDirectory) {
   deviceIs(5, "eth1");
   deviceIs(6, "eth2");
   statusIs(ethernet1, "eth1");

@@ -32,7 +32,7 @@ TEST(IpStatus, FilesAnInterfaceUnderItsPresentVrfOnly) {
   EXPECT_TRUE(status->ipIntfStatus().empty());
 }
 
-TEST(Ip6IntfStatus, AnswersFromTheAddressThatReachesTheDestination) {
+TEST(Ip6IntfStatus, ChoosesTheSourceAddressByTheDestination) {
   auto const intf = Pelmo::make<Ip6::IntfStatus>();
   intf->linkLocalAddrWithMaskIs(Ip6AddrWithMask("fe80::1/64"));
   intf->addrIs(Ip6AddrWithMask("fe80::1/64"), {.active = true});

@@ -7,7 +7,7 @@ namespace {
 using namespace Model;
 using namespace KernelNetInfo;
 
-TEST(ArpIntfStatusManagerRoot, TellsOfEveryChangeOnceTheTableSaysIt) {
+TEST(ArpIntfStatusManagerRoot, ReportsEachChangeAfterTheTableHasChanged) {
   auto const table = Pelmo::make<ArpIntfStatus>();
   auto const root = Pelmo::make<ArpIntfStatusManagerRoot>({.kniArpStatus = table});
   ArpEntryStatus row;
@@ -28,8 +28,8 @@ TEST(ArpIntfStatusManagerRoot, TellsOfEveryChangeOnceTheTableSaysIt) {
   }
 }
 
-// A large table is taken up in slices, and changes meanwhile.
-TEST(ArpIntfStatusManagerRoot, TellsWhatGoesBeforeItHasBeenTakenUp) {
+// A large table is read in slices, and may change in the meantime.
+TEST(ArpIntfStatusManagerRoot, ReportsNeighboursThatAreRemovedBeforeTheyWereRead) {
   auto const table = Pelmo::make<ArpIntfStatus>();
   ArpEntryStatus row;
   for (U8 i = 1; i <= 9; ++i) {

@@ -1,4 +1,5 @@
-// Two tables are trees of entities in the agent and rows to everybody else. The next agent finds the trees again.
+// Two tables are trees of entities in the agent, and rows for other processes. Tests that a restarted agent restores
+// the trees from the rows.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -10,7 +11,7 @@
 namespace {
 using namespace Model;
 
-// An agent's side of one table, over a directory that outlives it.
+// One process that has mounted the table. The directory with the rows outlives it.
 template <class T> struct Process {
   Ptr<KuvSharedMem::EntityManager> manager = Pelmo::make<KuvSharedMem::EntityManager>(testing::TempDir() + "restart");
   Ptr<T> table;
@@ -23,7 +24,7 @@ struct Restart : testing::Test {
   ~Restart() override { std::filesystem::remove_all(testing::TempDir() + "restart"); }
 };
 
-TEST_F(Restart, CacheCapacityIsThereAgain) {
+TEST_F(Restart, RestoresTheCacheCapacity) {
   using Arp::CacheCapacity::StatusDir;
   IntfId const ethernet1("Ethernet1"), ethernet2("Ethernet2");
   IpGenAddr const neighbour("10.0.1.2");
@@ -54,7 +55,7 @@ TEST_F(Restart, CacheCapacityIsThereAgain) {
   EXPECT_TRUE(agent.table->arpCacheEntry().empty()) << "and is followed from then on";
 }
 
-TEST_F(Restart, RouteSummaryIsThereAgain) {
+TEST_F(Restart, RestoresTheRouteSummary) {
   using Routing::RouteSummary::AllVrfRouteSummary;
   String before;
   {

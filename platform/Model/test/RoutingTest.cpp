@@ -12,8 +12,8 @@ using namespace Model;
 using namespace Routing;
 using Kovnet::ipv4, Kovnet::ipv6;
 
-// A trie, those over a table where it is written and where it is read, and the same routes as a plain set, which is
-// searched from the longest prefix on.
+// Compares the lookups of three tries with a search through a plain set of the same routes. One trie has a copy of the
+// routes. The others use a table, one where it is written, and one where it is read.
 template <class P, class Status, class Builder> void compareWithASearch() {
   std::mt19937 random(1);
   std::filesystem::remove_all(testing::TempDir() + "trie");
@@ -57,7 +57,7 @@ template <class P, class Status, class Builder> void compareWithASearch() {
       table->routeDel(route);
       routes.erase(route);
     }
-    // Elsewhere the first route of a length is known with its notice.
+    // A reader of the table learns about a new length only when it is notified of the first such route.
     for (int turn = 0; turn < 4 && i < 5000; ++turn) Kuv::activityManager().turn(0);
     ASSERT_EQ(fib->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(fibElsewhere->longestMatch(asked), covering(asked, asked.len()));
@@ -66,12 +66,12 @@ template <class P, class Status, class Builder> void compareWithASearch() {
   }
 }
 
-TEST(Trie, AnswersAsASearchThroughAllRoutesDoes) {
+TEST(Trie, FindsTheSameRouteAsASearchThroughAllRoutes) {
   compareWithASearch<Prefix, Quarm::Fib::RouteStatus, TrieBuilder>();
   compareWithASearch<Ip6Prefix, Quarm::Fib6::RouteStatus, Routing6::TrieBuilder>();
 }
 
-TEST(TrieGen, FilesWhatNoRouteCoversUnderTheDefaultPrefix) {
+TEST(TrieGen, MatchesTheDefaultPrefixIfNoRouteCoversTheAddress) {
   for (auto const& [af, text] : {std::pair(ipv4(), "10.0.1.0/24"), std::pair(ipv6(), "2001:db8::/64")}) {
     auto const trie = Pelmo::make<TrieGen>({.name = "connected", .af = af});
     IpGenPrefix const route(text), host(route.ipGenAddr());
@@ -126,7 +126,7 @@ TEST(Builder, MirrorsEveryChangeOfItsTable) {
   EXPECT_TRUE(trie->longestMatch(other).isDefaultRoutePrefix());
 }
 
-TEST(ConnectedRouteLeakSourceVrfSm, KeepsWhichVrfsShowAPrefixOfAnother) {
+TEST(ConnectedRouteLeakSourceVrfSm, ListsTheVrfsToWhichARouteIsLeaked) {
   IpGenPrefix const prefix("10.0.1.0/24");
   auto const table = Pelmo::make<ConnectedRouteLeakStatus>();
   auto const index = Pelmo::make<ConnectedRouteLeakLocalStatus>();

@@ -10,7 +10,7 @@ Pelmo::String path(Pelmo::String const& path, unsigned cell) { return Kuv::forma
 namespace Statehub {
 
 namespace {
-struct Place {  // "arp/input/config/static": the member "static" of what is at "arp/input/config"
+struct Place {  // "arp/input/config/static": the member "static" of the directory at "arp/input/config"
   explicit Place(String const& path)
       : directory(path.substr(0, path.rfind('/') + 1)), member(path.substr(directory.size())) {
     if (!directory.empty()) directory.pop_back();
@@ -19,7 +19,7 @@ struct Place {  // "arp/input/config/static": the member "static" of what is at 
 };
 }  // namespace
 
-// The directory that the path leads into; null when there is none.
+// Returns the directory that contains this path, or null if there is none.
 Ptr<Kuv::Dir> EntityManager::directoryOf(String const& path) {
   return boost::dynamic_pointer_cast<Kuv::Dir>(mounted(Place(path).directory));
 }
@@ -112,7 +112,7 @@ Runner::Runner(Ptr<CAgent> agent) : agent_(std::move(agent)), mounted_(Kuv::acti
 void Runner::mountsComplete(Statehub::MountStatus status) { agent_->doMountsComplete(status, agent_->entityManager()); }
 
 void Runner::handleDestruction() {
-  Agent::agentCommandRequestDirSm()->agentCommandCallbackDelAll();  // nobody may ask an agent that is going
+  Agent::agentCommandRequestDirSm()->agentCommandCallbackDelAll();  // no show command may reach the agent any more
   agent_->doCleanup();
   agent_ = nullptr;
 }

@@ -1,14 +1,19 @@
-// The framework that an agent runs in: the state database, the services it finds, and its life from start to end.
+// Runs an agent, and provides the state database and the other services that it uses.
 //
-// An agent is made from its name alone. Its Runner calls doInit() once, in which it names the paths that it needs; on a
-// later turn of the loop doMountsComplete(); doStage() for each stage of a start or shutdown that it awaits; and at the
-// end doCleanup(), once.
+// An agent is created from its name alone. Then its functions are called in this order:
 //
-// The state database holds entities by path. The same path gives the same object until somebody removes it, whoever
-// writes: the configuration file, the view of the kernel, the agent. Which paths there are, and what stands there, says
-// Paths.cpp. A directory and the paths below it are one thing: the entity at "arp/input/config/static" is the member
-// "static" of the directory at "arp/input/config". The database outlives the agent: another one on the same Services is
-// a restarted agent and finds what the first one wrote; fresh Services are a boot.
+//   1. doInit(), once: the agent names the paths that it needs.
+//   2. doMountsComplete(), on a later turn of the event loop.
+//   3. doStage(), for each stage of a start or shutdown for which the agent waits (Stage/Stage.h).
+//   4. doCleanup(), once, when the agent ends.
+//
+// The state database contains entities by path. All writers, such as the configuration file, the kernel mirror and the
+// agent, get the same object for a path, until it is removed. Paths.cpp lists the paths, with the type of entity at
+// each. The members of a directory have paths, too: the entity at "arp/input/config/static" is the member "static" of
+// the directory at "arp/input/config".
+//
+// The database outlives the agent. Another agent on the same Services is a restarted agent, and finds what the first
+// one has written. New Services mean that the switch has booted.
 #pragma once
 
 #include "Kovkit/Task.h"
@@ -21,7 +26,7 @@ class CAgent;
 }
 
 namespace Cell {
-Pelmo::String path(Pelmo::String const& path, unsigned cell);  // the cell-local twin of a path
+Pelmo::String path(Pelmo::String const& path, unsigned cell);  // the path of a cell's own entity: "cell/0/..."
 }
 
 namespace Statehub {
@@ -32,17 +37,18 @@ class MountGroup;
 
 class EntityManager : public Kuv::Entity {
  public:
-  Ptr<Kuv::Entity> getEntity(String const& path);  // null: nothing is there
-  Ptr<Kuv::Entity> entityIs(String const& path);   // found or made; null: there is no such path
+  Ptr<Kuv::Entity> getEntity(String const& path);  // null: there is no entity
+  Ptr<Kuv::Entity> entityIs(String const& path);   // created if necessary; null: unknown path
   void entityDel(String const& path);
-  // The configuration file: {path: what the entity there is to be}. A cell-local path is written plainly. Throws
-  // std::invalid_argument, "arp/config/arpIntfConfig/Ethernet1/timeoutV4: ...", for what does not fit.
+  // Loads the text of a configuration file, a JSON object that maps paths to new values of their entities. Cell-local
+  // paths are written without "cell/0/". Throws std::invalid_argument for an unknown path or a wrong value. The message
+  // begins with the place of the error, such as "arp/config/arpIntfConfig/Ethernet1/timeoutV4: ".
   void load(std::string_view json);
-  Ptr<MountGroup> getMountGroup(AgentBase::CAgent* agent);  // the agent's one
+  Ptr<MountGroup> getMountGroup(AgentBase::CAgent* agent);  // always the same one for an agent
 
  private:
   Ptr<Kuv::Dir> directoryOf(String const& path);
-  KUV_CHILDREN(String, Kuv::Entity, mounted)  // all but the members of directories
+  KUV_CHILDREN(String, Kuv::Entity, mounted)  // by path, without the members of directories
 };
 
 // The paths that an agent needs.
@@ -51,7 +57,7 @@ class MountGroup : public Pelmo::Node {
   explicit MountGroup(Ptr<EntityManager> manager) : manager_(std::move(manager)) {}
   void doMountPath(String const& path);
   void doClose(bool, String const&, Kuv::Seconds) {}
-  MountStatus status() const { return status_; }  // success: all of them exist
+  MountStatus status() const { return status_; }  // success: all paths exist
 
  private:
   Ptr<EntityManager> const manager_;
@@ -69,7 +75,7 @@ struct VortaIpStatusMounter {
 namespace AgentBase {
 using Pelmo::Ptr, Pelmo::String;
 
-// What an agent finds when it is built.
+// The services that an agent gets when it is created.
 struct Services {
   Ptr<Statehub::EntityManager> stateDatabase = {};
   Ptr<KuvSharedMem::EntityManager> sharedMemory = {};
@@ -85,7 +91,7 @@ class CAgent : public Kuv::Entity {
   virtual void doStage(String const& stageClass, String const& stage) = 0;
   virtual void doCleanup() = 0;
 
-  // There from the beginning, and always the same objects.
+  // These are available from the beginning, and never change.
   String const& agentName() const { return name_; }
   Ptr<Statehub::EntityManager> const& entityManager() const { return services_.stateDatabase; }
   virtual Ptr<KuvSharedMem::EntityManager> getShmemEntityManager() const { return services_.sharedMemory; }
@@ -93,8 +99,9 @@ class CAgent : public Kuv::Entity {
   Ptr<Redundancy::RedundancyStatus const> const& redundancyStatus() const { return redundancyStatus_; }
   Ptr<Kovkit::TaskSchedulerRoot> const& taskScheduler() const { return taskScheduler_; }
 
-  KUV_ATTRIBUTE(bool, localEntitiesCreated)  // set by the agent when its start-up is that far
-  // Found or made; null when something of another type is there. The name is for the caller's reader only.
+  KUV_ATTRIBUTE(bool, localEntitiesCreated)  // set by the agent at the end of doInit()
+  // Returns the entity at a path, and creates it if necessary. Returns null if the path is unknown or has another type
+  // of entity. The name is only used in the trace of this error.
   Ptr<Kuv::Entity> createLocalEntity(String const& name, String const& type, String const& path);
 
  private:
@@ -107,11 +114,11 @@ class CAgent : public Kuv::Entity {
   Ptr<Kovkit::TaskSchedulerRoot> const taskScheduler_;
 };
 
-// The life of one agent, which ends with this object.
+// Runs an agent for as long as this object exists.
 class Runner : public Kuv::StateMachine {
  public:
   explicit Runner(Ptr<CAgent> agent);
-  void mountsComplete(Statehub::MountStatus status);  // tells the agent once more
+  void mountsComplete(Statehub::MountStatus status);  // calls doMountsComplete(); may be called again
 
  private:
   void handleDestruction() override;

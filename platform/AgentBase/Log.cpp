@@ -49,7 +49,7 @@ void outputIs(std::function<void(std::string_view line)> next) { output() = std:
 
 Pelmo::String lineOf(ArpEvent const& event) {
   auto line = Kuv::format("{} {} {} {}", event.changeType, event.ipGenAddr, event.intfId, event.vrfName);
-  // The record of a removal does not know what the neighbour was.
+  // A record of a removal doesn't contain the neighbour's MAC and type.
   if (event.changeType != "removed")
     line += Kuv::format(" {} {}", event.ethAddr, event.isStatic ? "static" : "dynamic");
   Pelmo::keepToOneLine(line, '?');

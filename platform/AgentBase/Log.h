@@ -1,4 +1,4 @@
-// What the agent reports to the operator: syslog messages, and a record for each change of the neighbour table.
+// Writes messages to syslog, and a line for each change of the neighbour table.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,8 @@
 
 namespace Kuv {
 
-// One constant a message. The format has %s, %d or %a where an argument comes, each as its text.
+// Describes a message. There is one constant for each message. In the format, each %s, %d or %a is replaced by the text
+// of the next argument.
 struct LogDescriptor {
   char const *name, *format, *explanation, *action;
   int severity;
@@ -17,7 +18,7 @@ void log(LogDescriptor const& message, std::vector<String> const& arguments);
 template <class... A> void log(LogDescriptor const& message, A const&... a) {
   log(message, std::vector<String>{text(a)...});
 }
-void logSinkIs(std::function<void(int severity, std::string_view line)> sink);  // syslog(3) at start
+void logSinkIs(std::function<void(int severity, std::string_view line)> sink);  // default: syslog(3)
 
 }  // namespace Kuv
 
@@ -25,7 +26,7 @@ namespace EventMon_Arp {
 
 struct ArpEvent {
   ArpEvent(Pelmo::String first, Pelmo::String second) : first(std::move(first)), second(std::move(second)) {}
-  Pelmo::String first, second;  // kept, without a use
+  Pelmo::String first, second;  // unused
   Pelmo::String changeType;     // "added" or "removed"
   Kovnet::IpGenAddr ipGenAddr;
   Kovnet::IntfId intfId;
@@ -38,11 +39,11 @@ using NeighborEvent = ArpEvent;
 Pelmo::String lineOf(ArpEvent const& event);  // "added 10.0.1.2 Ethernet1 default 02:00:00:00:00:09 static"
 
 struct GenericEventMonHelper : Pelmo::Node {
-  // Takes what it needs during the call.
+  // Doesn't keep the event after the call.
   void logArp(ArpEvent const& event);
   void logNeighbor(NeighborEvent const& event) { logArp(event); }
 };
 
-void outputIs(std::function<void(std::string_view line)> output);  // none at start: records are dropped
+void outputIs(std::function<void(std::string_view line)> output);  // default: none, records are dropped
 
 }  // namespace EventMon_Arp

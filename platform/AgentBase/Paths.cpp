@@ -17,7 +17,7 @@ namespace {
 template <class T> Kuv::Ptr<Kuv::Entity> make() { return Pelmo::make<T>(); }
 template <class T> constexpr Kind a{&make<T>};
 template <class T> constexpr Kind directoryOf{&make<Kuv::Dir>, &make<T>};
-constexpr Kind directory{&make<Kuv::Dir>};  // nobody reads it
+constexpr Kind directory{&make<Kuv::Dir>};  // for paths that must exist, but aren't read
 
 using Paths = std::map<String, Kind>;
 

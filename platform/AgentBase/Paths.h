@@ -1,4 +1,4 @@
-// Which paths the state database knows, and what stands there.
+// Lists the paths of the state database, and the type of entity at each path.
 #pragma once
 
 #include "Kuv/Entity.h"
@@ -7,8 +7,8 @@ namespace Statehub {
 
 struct Kind {
   Kuv::Ptr<Kuv::Entity> (*make)();
-  Kuv::Ptr<Kuv::Entity> (*makeMember)() = nullptr;  // of a directory
+  Kuv::Ptr<Kuv::Entity> (*makeMember)() = nullptr;  // only for directories
 };
-Kind const* kindAt(Pelmo::String const& path);  // null: there is no such path; the members of directories have none
+Kind const* kindAt(Pelmo::String const& path);  // null for unknown paths and for members of directories
 
 }  // namespace Statehub

@@ -1,7 +1,7 @@
-// Show commands: what an operator can ask a running agent for, "dumpState" above all.
+// Runs show commands, with which an operator queries a running agent. The most important one is "dumpState".
 //
-// The agent registers a callback for each command by name. The answer is made inside the call that asks: the callback
-// makes an instance, which writes into its buffer in as many steps as it wants.
+// The agent registers a callback for each command. run() returns the complete answer: it lets the callback create an
+// instance, and calls the instance's produceOutput() until the answer is complete.
 #pragma once
 
 #include "Kovkit/Task.h"
@@ -10,7 +10,7 @@ namespace cliprint {
 struct NonBlockingCliTxnBuffer {
   Pelmo::String text;
 };
-// The dump's writer into a buffer.
+// Writes a dump into a buffer.
 class DumpStateWriterCallback {
  public:
   explicit DumpStateWriterCallback(NonBlockingCliTxnBuffer* buffer) : buffer_(buffer) {}
@@ -41,7 +41,7 @@ class AsynchShowCommandInstanceSm : public Pelmo::Node {
                               Ptr<AgentCommandCallbackParams> parameters)
       : anchor_(std::move(anchor)), scheduler_(std::move(scheduler)), parameters_(std::move(parameters)) {}
   cliprint::NonBlockingCliTxnBuffer* buffer() { return &buffer_; }
-  virtual bool produceOutput() = 0;  // one step; false: that was all
+  virtual bool produceOutput() = 0;  // writes the next part of the answer; false: it was the last one
 
  protected:
   Ptr<AgentCommandCallbackParams> const& parameters() const { return parameters_; }
@@ -72,11 +72,11 @@ class AgentCommandRequestDirSm : public Kuv::Entity {
  public:
   void agentCommandCallbackWithHeartbeatIs(Ptr<AsynchShowCommandCallback> callback);
   void agentCommandCallbackDelAll();
-  String run(String const& command, String const& parameters);  // nothing for a name that nobody has registered
+  String run(String const& command, String const& parameters);  // empty if the command isn't registered
 
  private:
   std::map<String, Ptr<AsynchShowCommandCallback>> callbacks_;
 };
-Ptr<AgentCommandRequestDirSm> agentCommandRequestDirSm();  // the one directory
+Ptr<AgentCommandRequestDirSm> agentCommandRequestDirSm();  // the only instance
 
 }  // namespace Agent

@@ -12,13 +12,13 @@ using Pelmo::String;
 
 namespace {
 String directory;
-unsigned asking = 1;  // changes when every toggle is to ask again
+unsigned asking = 1;  // changes when all toggles must read their values again
 auto& overrides() {
   static std::map<String, bool> overrides;
   return overrides;
 }
 
-Kuv::Tree read(String const& file) {  // without a file: nothing
+Kuv::Tree read(String const& file) {  // empty if there is no file
   std::ifstream in(directory + "/" + file);
   if (directory.empty() || !in) return {};
   std::ostringstream text;

@@ -1,8 +1,8 @@
-// Feature toggles: switches that an operator sets in a file before the agent starts.
+// Reads feature toggles: switches that an operator sets in a file before the agent starts.
 //
-// A file is a JSON object of names and booleans in the toggle directory. What is missing or broken there gives the
-// answer that the caller has ready. A Toggle asks at its first use and keeps the answer for the process, so that a
-// feature cannot change under a running agent.
+// The files are in the toggle directory. Each one is a JSON object of names and booleans. If the file or the name is
+// missing or invalid, the toggle has the default value that the caller has given. A Toggle reads the file when it is
+// first used, and keeps this value until the process ends, so that a feature can't change while the agent is running.
 #pragma once
 
 #include <span>
@@ -10,8 +10,8 @@
 
 #include "Pelmo/Pelmo.h"
 
-bool getToggleState(Pelmo::String const& name, Pelmo::String const& file, bool otherwise);  // reads the file anew
-void toggleDirectoryIs(Pelmo::String const& directory);                                     // none at start
+bool getToggleState(Pelmo::String const& name, Pelmo::String const& file, bool otherwise);  // reads the file each time
+void toggleDirectoryIs(Pelmo::String const& directory);                                     // default: none
 
 class Toggle {
  public:
@@ -27,10 +27,11 @@ class Toggle {
   bool otherwise_;
 };
 
-// What stands in the file and changes nothing: a line for each mistake. toggles: all that there are in it.
+// Returns a message for each mistake in the file, such as an unknown name. toggles: all that can be in this file.
 std::vector<Pelmo::String> toggleMistakes(Pelmo::String const& file, std::span<Toggle const> toggles);
 
-// Tests: answers in place of the file while it lives; every Toggle asks again when it begins and when it ends.
+// For tests: gives a toggle this state for as long as the object exists, whatever the file contains. When the object is
+// created or destroyed, all Toggles read their values again.
 class ToggleOverride {
  public:
   ToggleOverride(char const* name, bool state);

@@ -6,7 +6,8 @@
 
 namespace Arp {
 
-// The walk over one family's entries of a table, there while somebody wants it.
+// Walks over the entries of one address family in a table. All reviews of these entries share one object, which ends
+// with the last of them.
 class ArpDefWalk : public Pelmo::Node {
   using Place = std::pair<Table::Status const*, bool>;
   static std::map<Place, ArpDefWalk*>& all() {
@@ -29,7 +30,8 @@ class ArpDefWalk : public Pelmo::Node {
     waiting_.push_back(&review);
     run_.timeMinIs(0);
   }
-  void remove(ArpDef& review) {  // somebody may be walking in any of these
+  // Replaces the review by null in all lists, because each() may be iterating over one of them.
+  void remove(ArpDef& review) {
     forget(waiting_, review);
     forget(served_, review);
     for (auto const& req : review.reqList_->reqs()) {
@@ -39,7 +41,7 @@ class ArpDefWalk : public Pelmo::Node {
   }
 
  private:
-  using Reviews = std::vector<ArpDef*>;  // null: it has ended meanwhile
+  using Reviews = std::vector<ArpDef*>;  // null: the review has ended
 
   static void forget(Reviews& reviews, ArpDef& review) {
     for (auto& each : reviews) {
@@ -85,8 +87,8 @@ class ArpDefWalk : public Pelmo::Node {
   Ptr<Table::Status const> const table_;
   Quarm::QuarmMap<Table::ArpEntry> const& rows_;
   Place const place_;
-  Reviews waiting_, served_;               // for the next walk, by the present one
-  std::map<Table::VrfId, Reviews> byVrf_;  // those served; the empty id: by every entry
+  Reviews waiting_, served_;               // those that wait for the next walk, and those in this one
+  std::map<Table::VrfId, Reviews> byVrf_;  // served_, by VRF; empty id: reviews of the whole table
   Kovkit::Passes pass_;
   Kovkit::Run run_;
   Kuv::Watch const watch_ = run_.due().watch([this] { slice(); });

@@ -1,12 +1,12 @@
-// The sliced review of the published neighbours.
+// Reviews the neighbour table in slices: a derived class gets each entry once, and corrects what is out of date.
 //
-// After a restart the neighbour table may hold neighbours that the kernel has lost meanwhile, or of VRFs that are no
-// more. Who makes a review says then what it is to cover. It begins on a later turn, hands over each such entry once,
-// sets `reviewed` and reports that it is complete. Entries may be deleted while it walks, the one in hand included.
+// After a restart, the neighbour table may contain neighbours that the kernel has lost in the meantime, or whose VRF no
+// longer exists. The request list says which part of the table a review covers. The review begins on a later turn of
+// the event loop. It calls deferredUpdate for each entry in this part, then sets `reviewed` and calls reviewComplete.
+// Entries may be deleted during a review, including the entry that was passed to deferredUpdate.
 //
-// Hundreds of VRFs may have their entries reviewed at the same time, and the table's order knows no VRFs. So one walk
-// over a family's entries serves all reviews that were there when it began; those that have come since wait for the
-// next one.
+// Hundreds of VRFs may need a review at the same time, and the table isn't sorted by VRF. So a single walk over a
+// family's entries serves all reviews that exist when the walk begins. Later reviews wait for the next walk.
 #pragma once
 
 #include <set>
@@ -19,7 +19,8 @@ namespace Arp {
 
 class ArpDefReqList : public Pelmo::Node {
  public:
-  // The empty interface id: the whole VRF; the empty VRF id besides: the whole table.
+  // Adds a part of the table. An empty interface id means the whole VRF. If the VRF id is empty, too, it means the
+  // whole table.
   void reqIs(ArpDefReq const& req, bool) { reqs_.insert(req); }
   bool names(Table::ArpKey const& key) const {
     return reqs_.contains({key.vrfId, key.intfId}) || reqs_.contains({key.vrfId, IntfId()}) || reqs_.contains({});
@@ -47,7 +48,7 @@ class ArpDef : public Kuv::StateMachine {
   friend class ArpDefWalk;
   void review(Table::ArpEntry const& entry);
   void complete();
-  // The walk tells each review through these, so that nothing happens while the machine is switched off.
+  // The walk calls a review through these signals, so that nothing happens while this state machine is switched off.
   Kuv::Signal<Table::ArpEntry const&> const& entryWalked() const { return entryWalked_; }
   Kuv::Signal<> const& walkEnded() const { return walkEnded_; }
   Kuv::Signal<Table::ArpEntry const&> entryWalked_;

@@ -40,8 +40,8 @@ U32 write(Request const& request, void* buffer) {
   return header->nlmsg_seq;
 }
 
-// The next datagram from the kernel itself that answers this request. It was queued before send() returned, so nothing
-// waits.
+// Returns the kernel's answer to a request, and skips all other datagrams. It never waits, because the kernel has
+// queued the answer before send() returned.
 nlmsghdr const* answerTo(U32 sequence, int socket, void* buffer, std::size_t size) {
   for (;;) {
     sockaddr_nl from{};
@@ -52,7 +52,7 @@ nlmsghdr const* answerTo(U32 sequence, int socket, void* buffer, std::size_t siz
   }
 }
 
-// 0 or the negated error number. found: the state of the neighbour, when the request asks for it.
+// Sends a request. Returns 0 or the negated error number. found: receives the neighbour's state, if requested.
 int transact(int socket, Request const& request, U16* found = nullptr) {
   alignas(nlmsghdr) char buffer[4096];
   U32 const sequence = write(request, buffer);
@@ -68,8 +68,9 @@ int transact(int socket, Request const& request, U16* found = nullptr) {
   return 0;
 }
 
-// The kernel's request for it destroys a permanent neighbour. So it is sent such that it only makes a new one, and
-// repeated only for a neighbour without a MAC.
+// Makes the kernel find out the neighbour's MAC. NTF_USE, the flag for this, destroys a permanent neighbour. So the
+// first request can only create a new neighbour. If the neighbour exists, the request is repeated without this
+// restriction, but only if the neighbour has no MAC.
 int resolve(int socket, unsigned ifIndex, IpGenAddr const& address) {
   Request request{.type = RTM_NEWNEIGH,
                   .flags = NLM_F_ACK | NLM_F_CREATE | NLM_F_EXCL,

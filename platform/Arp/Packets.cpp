@@ -30,7 +30,7 @@ U32 sum(std::span<U8 const> bytes) {
   for (std::size_t i = 0; i < bytes.size(); ++i) total += i % 2 == 0 ? bytes[i] << 8 : bytes[i];
   return total;
 }
-// Over the message and the addresses; 0 for a message that has the right one in it.
+// Returns the checksum of the message and the IPv6 addresses, or 0 if the message already contains the right one.
 U16 checksum(ip6_hdr const& ip, std::span<U8 const> message) {
   U32 total = sum(message) + message.size() + IPPROTO_ICMPV6 + sum(ip.ip6_src.s6_addr) + sum(ip.ip6_dst.s6_addr);
   while (total > 0xffff) total = (total & 0xffff) + (total >> 16);
@@ -82,7 +82,7 @@ bool isValidSolicitation(ip6_hdr const& ip, std::span<U8 const> message, nd_opt_
     if (options[0] == ND_OPT_SOURCE_LINKADDR) linkLayerOption = reinterpret_cast<nd_opt_hdr const*>(options.data());
     options = options.subspan(size);
   }
-  // A host that has no address yet asks whether somebody else has the one that it wants.
+  // A solicitation without a source address comes from a host that checks whether its future address is still free.
   return !IN6_IS_ADDR_UNSPECIFIED(&ip.ip6_src) || (isSolicitedNode(ip.ip6_dst) && !linkLayerOption);
 }
 

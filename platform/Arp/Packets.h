@@ -1,7 +1,7 @@
-// The frames with which hosts find each other: ARP (RFC 826) for IPv4, neighbour discovery (RFC 4861) for IPv6.
+// Builds and checks ARP frames (RFC 826) and neighbour discovery frames (RFC 4861).
 //
-// The builders write exactly what they are given, without padding. The check takes any frame from the network and looks
-// at no byte outside of it.
+// The builders write exactly the values that they are given, and add no padding. The check accepts any frame from the
+// network, and never reads beyond the end of the frame.
 #pragma once
 
 #include "Kovnet/Pkt.h"
@@ -16,8 +16,8 @@ Kovnet::Pkt::Ptr makeArpPkt(Kovnet::EthAddr ethDestination, Kovnet::EthAddr ethS
                             Kovnet::IpAddr sender, Kovnet::EthAddr targetMac, Kovnet::IpAddr target,
                             Kovnet::ArpOpcode opcode);
 
-// A solicitation tells the neighbour the switch's MAC, which is the Ethernet source. The neighbour's own MAC, which
-// callers know and pass last, has no place in it: the neighbour would take it for the switch's.
+// A solicitation contains the switch's MAC, which is also the Ethernet source. neighborMac has no effect: the neighbour
+// would take any MAC in the solicitation for the switch's.
 Kovnet::Pkt::Ptr makeIp6NsPkt(Kovnet::EthAddr const& ethSource, Kovnet::EthAddr const& ethDestination,
                               Kovnet::Ip6Addr const& source, Kovnet::Ip6Addr const& destination,
                               Kovnet::Ip6Addr const& target, Kovnet::EthAddr const& neighborMac);
@@ -27,9 +27,9 @@ Kovnet::Pkt::Ptr makeIp6NaPkt(Kovnet::EthAddr const& ethSource, Kovnet::EthAddr 
                               Kovnet::Ip6Addr const& target, Kovnet::EthAddr const& targetMac, bool router,
                               bool solicited, bool override);
 
-// 0: a valid ICMPv6 message of a neighbour on the link, and when it is a solicitation, a valid one of these; other
-// types are the caller's to refuse. The headers then stand in the packet; the option is a solicitation's source
-// link-layer address, or null.
+// Returns 0 if the packet is a valid ICMPv6 message from the same link, otherwise -1. The content of a solicitation is
+// checked, too. Other types are accepted, so the caller must check the type. The pointers refer to places in the
+// packet. linkLayerOption is the source link-layer address of a solicitation, or null.
 int validateIp6NsPkt(Kovnet::Pkt::Ptr const& packet, ip6_hdr const*& ipHeader, icmp6_hdr const*& icmpHeader,
                      nd_opt_hdr const*& linkLayerOption);
 

@@ -92,7 +92,8 @@ Pkt::Ptr ArpFamily::makeReply(RxPacketParser const& parser) {
 }
 
 Pkt::Ptr NdFamily::makeReply(RxPacketParser const& parser) {
-  // Whoever has no address yet hears of it with all others. A proxy does not override what a host says of itself.
+  // If the sender has no address yet, the reply goes to all nodes. The override flag isn't set, because what a host
+  // announces itself takes precedence over a proxy's reply.
   bool const solicited = !parser.senderIp.isUnspecified();
   auto const target = parser.targetIp.v6Addr();
   return makeIp6NaPkt(parser.replyMac, parser.senderMac, target,

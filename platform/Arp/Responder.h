@@ -1,11 +1,12 @@
-// Answering for others: the common part of proxy ARP, proxy ND and the duplicate-address proxy.
+// Replies to ARP requests and neighbour solicitations for other hosts. This is the common part of proxy ARP, proxy ND
+// and the duplicate-address proxy.
 //
-// A responder receives the ARP requests or neighbour solicitations of a VRF. For each it makes a parser, which decides
-// in four steps (configuration, packet, sender, target) whether to answer; the first step that refuses says why. When
-// all have passed, the reply goes back to where the request came from. The reply-MAC table has an entry for each
-// interface on which the responder answers, and the MAC to answer with.
+// A responder receives the requests of a VRF, and creates a parser for each of them. The parser decides whether to
+// reply. It checks the configuration, the packet, the sender and the target, in this order. It stops at the first check
+// that fails, and stores the reason. If all checks succeed, the reply is sent on the interface on which the request
+// arrived. The reply-MAC table contains the interfaces on which the responder replies, and the MAC to use on each.
 //
-// What a responder answers for is decided by classes derived from these: they replace steps of the parser.
+// Derived classes override some of these checks, and so decide for which addresses a responder replies.
 #pragma once
 
 #include "Interface/PamManager.h"
@@ -22,17 +23,17 @@ struct IntfIpPair {
   KUV_VALUE(IntfIpPair, intfId, ipAddr)
 };
 
-using RxPacketParserOptions = U8;  // 1 for proxy ND: a host without an address is not answered
+using RxPacketParserOptions = U8;  // 1 for proxy ND: ignores hosts without an address
 
-// The decision on one frame.
+// Decides whether to reply to a frame.
 class RxPacketParser : public Pelmo::Node {
  public:
-  void parsePacket();  // up to the first step that leaves its mark set
+  void parsePacket();  // stops at the first check that fails; its flag and all later ones stay set
   virtual void validateConfig() = 0;
   virtual void validatePacket() = 0;
   virtual void validateSenderIp();
   virtual void validateTargetIp();
-  virtual IntfIpPair intfIpPair() const = 0;  // the interface's entry in the reply-MAC table
+  virtual IntfIpPair intfIpPair() const = 0;  // the key of the interface in the reply-MAC table
 
   RxPacketParserOptions const options;
   Kovnet::Pkt::Ptr const packet;
@@ -41,23 +42,23 @@ class RxPacketParser : public Pelmo::Node {
 
   EthAddr senderMac;
   IpGenAddr senderIp, targetIp;
-  EthAddr replyMac, replyArpMac;  // Ethernet source, and for ARP the address in the packet
+  EthAddr replyMac, replyArpMac;  // Ethernet source; sender MAC in an ARP packet
   String reason;
   bool configRefused = true, packetRefused = true, senderRefused = true, targetRefused = true;
-  bool conflict = false;  // somebody else has the address
+  bool conflict = false;  // another host has the address
 
  protected:
   RxPacketParser(RxPacketParserOptions options, Kovnet::Pkt::Ptr packet, VrfName vrfName, IntfId intfId);
 };
 
-// What differs between the families.
+// The differences between the address families.
 struct ArpFamily {
   using ReplyMacs = IntfIpToMacV4;
   static constexpr auto receive = Kovnet::PacketSocket::arpRequests;
   static IpGenAddr any() { return IpAddr(); }
   static Kuv::Optional<ArpMacAddrPair> replyMac(ReplyMacs const& table, IntfIpPair const& pair);
   static void replyMacIs(ReplyMacs& table, IntfIpPair const& pair, Kuv::Optional<ArpMacAddrPair> const& mac);
-  static bool readPacket(RxPacketParser& parser);  // false: it is no valid request
+  static bool readPacket(RxPacketParser& parser);  // false: not a valid request
   static Kovnet::Pkt::Ptr makeReply(RxPacketParser const& parser);
 };
 struct NdFamily {
@@ -88,7 +89,7 @@ using ArpRxPacketParser = FamilyRxPacketParser<ArpFamily>;
 using NdRxPacketParser = FamilyRxPacketParser<NdFamily>;
 
 struct ResponderSmConfig {
-  ArpSource source;  // of the neighbours that a responder enters
+  ArpSource source;  // of the neighbours that a responder configures
   double interval = 60;
   bool isNd = false;
   QuickRefreshTime quickRefreshTime = QuickRefreshTime::none();
@@ -98,7 +99,7 @@ struct ResponderSmConfig {
 
 template <class Family> struct ResponderInputs {
   Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;
-  Ptr<Interface::EthDevPamCollection> pamCollection;  // tests: no socket is opened, they call handleRx themselves
+  Ptr<Interface::EthDevPamCollection> pamCollection;  // set by tests only: no socket is opened, the test calls handleRx
   ResponderSmConfig config;
   VrfName vrfName;
   NamespaceName netNsName;
@@ -119,7 +120,7 @@ class ResponderBaseSm : public Interface::SimpleTxRxPktManager, public Kovkit::D
   virtual void dumpResponderBaseSmDerived(Kovkit::DumpContext&, unsigned) const {}
 
   KUV_ATTRIBUTE(Ptr<InputConfigVrf>, inputConfigVrf)
-  KUV_SET(InputConfigKey, inputConfigKey)  // of the neighbours that this responder has entered
+  KUV_SET(InputConfigKey, inputConfigKey)  // the neighbours that this responder has configured
 
   KUV_ATTRIBUTE(U32, numBadRcvd)
   KUV_ATTRIBUTE(U32, numSent)
@@ -132,14 +133,14 @@ class ResponderBaseSm : public Interface::SimpleTxRxPktManager, public Kovkit::D
 
  protected:
   using SimpleTxRxPktManager::SimpleTxRxPktManager;
-  bool shouldProcessPacket(RxPacketParser const& parser);  // counts and traces a refusal
+  bool shouldProcessPacket(RxPacketParser const& parser);  // if not: counts the frame, and traces the reason
 };
 
 template <class Family> class FamilyResponderBaseSm : public ResponderBaseSm {
  public:
   using Inputs = ResponderInputs<Family>;
   Inputs const in;
-  explicit FamilyResponderBaseSm(Inputs inputs);  // throws Kuv::Errno without its namespace
+  explicit FamilyResponderBaseSm(Inputs inputs);  // throws Kuv::Errno if the namespace can't be entered
   Kovnet::Pkt::Ptr makeReply(Ptr<RxPacketParser> const& parser) override { return Family::makeReply(*parser); }
 
  protected:

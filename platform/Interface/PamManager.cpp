@@ -48,7 +48,8 @@ SimpleTxRxPktManager::SimpleTxRxPktManager(Ptr<DeviceIntfStatusDir const> device
   watch(packetFd(), &Kuv::FileDescriptor::readable, &SimpleTxRxPktManager::handleReadable);
   if (receive != PacketSocket::solicitations) return;
 
-  // The switch has not joined the groups of the addresses that it answers for.
+  // The switch isn't a member of the multicast groups of the addresses for which it replies. So its devices must
+  // receive all multicast frames.
   watch(deviceIntfStatusDir_, &DeviceIntfStatusDir::intfStatusAndDeviceNameChanged,
         &SimpleTxRxPktManager::handleDevice);
   for (auto const& [intfId, device] : deviceIntfStatusDir_->intfStatusAndDeviceName()) handleDevice(intfId);
@@ -65,9 +66,9 @@ void SimpleTxRxPktManager::handleDevice(IntfId intfId) {
 }
 
 void SimpleTxRxPktManager::handleReadable() {
-  constexpr int most = 64;  // the loop has other work, too
+  constexpr int most = 64;  // leaves time for other work of the event loop
   U32 ifIndex = 0;
-  for (int i = 0; i < most && socket_; ++i) {  // a frame may end this machine
+  for (int i = 0; i < most && socket_; ++i) {  // handling a frame may end this machine
     auto const packet = socket_->receive(ifIndex);
     if (!packet) return;
     handleFrame(ifIndex, packet);
@@ -81,7 +82,8 @@ void SimpleTxRxPktManager::handleFrame(U32 ifIndex, Pkt::Ptr const& packet) {
   if (packet->toOtherHost()) {
     auto const mac = replyMac(intfId);
     if (mac.isZero() || std::memcmp(packet->bytes().data(), mac.b.data(), mac.b.size()) != 0) return;
-    // To the device's own MAC, and yet not for the device: it is of a VLAN that the device does not have.
+    // The frame was sent to the device's own MAC, but the kernel doesn't count it as the device's. So it belongs to a
+    // VLAN that the device doesn't have.
     auto const* const ethernet = dynamic_cast<EthIntfStatus const*>(device.intfStatus.get());
     if (ethernet && ethernet->routedAddr() == mac) return;
   }

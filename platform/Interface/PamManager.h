@@ -1,9 +1,11 @@
-// Packet access to the switch's interfaces, whose kernel devices come and go.
+// Gives packet access to the switch's interfaces, while their kernel devices are created and deleted.
 //
-// EthDevPamManager serves those who send: they say which interfaces they want, and find a packet object for each one
-// that has a device in the namespace, from the moment both are known. SimpleTxRxPktManager serves those who answer: it
-// receives ARP requests or neighbour solicitations on every device of the namespace, also on later ones, and hands over
-// each frame with the packet object to answer on.
+// EthDevPamManager is for code that sends. The sender lists the interfaces that it needs in a PamDesiredIntfDir. While
+// such an interface has a device in the namespace, the EthDevPamCollection contains a packet object for it.
+//
+// SimpleTxRxPktManager is for code that replies. It receives ARP requests or neighbour solicitations on every device of
+// the namespace, including devices that are created later. It passes each frame to handleRx, together with the packet
+// object for the reply.
 #pragma once
 
 #include "Kovnet/Pam.h"
@@ -40,11 +42,11 @@ class EthDevPamManager : public Kuv::StateMachine {
   } in;
   explicit EthDevPamManager(Inputs inputs);
 
-  KUV_ATTRIBUTE(U16, ethProtocol)  // of frames received: these objects only send
+  KUV_ATTRIBUTE(U16, ethProtocol)  // has no effect: it is for received frames, and these objects only send
   KUV_ATTRIBUTE(bool, txOnly)
-  KUV_ATTRIBUTE(NamespaceName, netNs)  // from the next enabling on
+  KUV_ATTRIBUTE(NamespaceName, netNs)  // takes effect when the manager is enabled next
   bool enabled() const { return enabled_; }
-  void enabledIs(bool enabled);  // without its namespace there are no packet objects
+  void enabledIs(bool enabled);  // if the namespace doesn't exist, there are no packet objects
 
  private:
   void handleDestruction() override { enabledIs(false); }
@@ -60,10 +62,11 @@ class SimpleTxRxPktManager : public Kuv::StateMachine {
   virtual void handleRx(Ptr<Kovnet::Pam> const& pam, IntfId intfId, Kovnet::Pkt::Ptr const& packet) = 0;
 
  protected:
-  // Throws Kuv::Errno when the namespace cannot be entered.
+  // Throws Kuv::Errno if the namespace can't be entered.
   SimpleTxRxPktManager(Ptr<DeviceIntfStatusDir const> deviceIntfStatusDir, NamespaceName const& netNs,
                        Kovnet::PacketSocket::Receive receive);
-  // The MAC that hosts on the interface have been told, and by which they ask again; else only the device's own counts.
+  // The MAC that hosts on the interface have received in replies. They send their next requests to this MAC, so such
+  // requests are handled even if it isn't the device's own MAC. Zero: there is no such MAC.
   virtual EthAddr replyMac(IntfId intfId) const = 0;
   void handleDestruction() override;
 

@@ -1,8 +1,12 @@
-// What the platform's services tell the agent, and the agent them: its role, the stages of a start or a shutdown, how
-// it was started, and which of its files have reached the other supervisor.
+// Declares the entities that the agent shares with the services of the platform: its role, the stages of a start or
+// shutdown, how it was started, and which of its files have been copied to the other supervisor.
 //
-// A stage class (boot, shutdown) has four entities: what the agent awaits, which stages have begun, which of them the
-// agent has completed, and whether the whole class is complete.
+// A stage class (boot or shutdown) has four entities:
+//
+//   AgentConfig          the stages for which the agent waits
+//   ProgressDir          the stages that have begun
+//   AgentStatus          the stages that the agent has completed
+//   CompletionStatusDir  whether the whole class is complete
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -35,7 +39,7 @@ struct Status : Kuv::Entity {
 namespace Stage {
 using Pelmo::String;
 
-struct Status : Kuv::Entity {};  // always null
+struct Status : Kuv::Entity {};  // pointers to it are always null
 struct ProgressDir : Kuv::Entity {
   KUV_SET(String, stage)  // begun
 };

@@ -20,7 +20,7 @@ bool StagesHelper::stageInProgress(String const& stage) const {
 void StagesHelper::callAgent() {
   for (auto const& stage : awaited_) {
     if (!stageInProgress(stage) || !called_.insert(stage).second) continue;
-    next_.timeMinIs(0);  // there may be another one
+    next_.timeMinIs(0);  // other stages may be in progress, too
     return in.agent->doStage(in.stageClass, stage);
   }
 }

@@ -1,13 +1,15 @@
-// Starts and shutdowns in stages, and what an agent finds out about how it was started.
+// Calls an agent in each stage of a start or shutdown, and finds out how the agent was started.
 //
-// The switch starts and stops in stages, which its agents must complete before it goes on. An agent awaits a stage, is
-// called when it has begun, and says when it has completed it:
+// The switch starts and stops in stages. A stage ends when the switch's agents have completed it. For an agent, a stage
+// has these states:
 //
-//   awaited       waitForStage(): nothing else happens in the call
-//   in progress   Stage::Master has begun it: doStage() comes on a later turn, once
-//   complete      doStageComplete(): Master begins the next one; after the last the whole class is complete
+//   awaited      The agent has called waitForStage(). doStage() is never called within this call.
+//   in progress  Stage::Master has begun the stage. doStage() is called once, on a later turn of the event loop.
+//   complete     The agent has called doStageComplete(). Master begins the next stage. After the last one, the whole
+//                class is complete.
 //
-// A hitless reload is a start in which the hardware went on forwarding; it is over when the boot class is complete.
+// A hitless reload is a start during which the hardware continues to forward packets. It is over when the boot class is
+// complete.
 #pragma once
 
 #include "AgentBase/AgentBase.h"
@@ -46,8 +48,8 @@ class StagesHelper : public Kuv::StateMachine {
 namespace Stage {
 using Pelmo::Ptr;
 
-// Plays the switch for one agent: begins the stages that it awaits one at a time, in the order in which they were
-// awaited.
+// Acts as the switch for a single agent. It begins the stages for which the agent waits, one after the other, in the
+// order of the waitForStage() calls.
 class Master : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -75,7 +77,7 @@ class ZduCompletionDetector : public Kuv::StateMachine {
   } in;
   explicit ZduCompletionDetector(Inputs inputs);
   bool isHitlessReloadInProgress() const { return in.zduStatus->hitlessReload() && !in.bootCompletion->complete(); }
-  KUV_ATTRIBUTE(bool, complete)  // turns true when a hitless reload is over, never in another start
+  KUV_ATTRIBUTE(bool, complete)  // becomes true when a hitless reload is over; stays false in other starts
 };
 
 }  // namespace Stage
@@ -83,7 +85,7 @@ class ZduCompletionDetector : public Kuv::StateMachine {
 namespace Agent {
 using Pelmo::Ptr, Pelmo::String;
 
-// How the agent was started; settled when the constructor returns.
+// Finds out how the agent was started. The status is set when the constructor returns.
 class StartupModeSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -105,8 +107,8 @@ class StartupModeSm : public Kuv::StateMachine {
 namespace Vorta {
 using Pelmo::Ptr;
 
-// Whether the forwarding entries of all VRFs share one table (2) or each VRF has its own (1); settled when the
-// constructor returns, so that FecModeRestartSm has nothing to do.
+// Decides whether all VRFs share one table of forwarding entries (2), or each VRF has its own table (1). The mode is
+// set when the constructor returns and doesn't change later, so FecModeRestartSm has nothing to do.
 class FecModeSm : public Kuv::StateMachine {
  public:
   struct Inputs {

@@ -56,7 +56,7 @@ TEST_F(Framework, AnAgentLivesFromDoInitToDoCleanup) {
   runner = nullptr;
   EXPECT_EQ(record, "made init success failure cleanup gone ");
 
-  // What was there before the agent, and before a restarted one, is kept.
+  // The entities keep their content when an agent starts, ends and starts again.
   EXPECT_EQ(at<Arp::Config>("arp/config")->globalArpTimeout(), 7u);
   EXPECT_TRUE(at<Interface::EthIntfStatusDir>("interface/status/eth/intf")->intfStatusHas(Kovnet::IntfId("Ethernet1")));
   record.clear();
@@ -65,7 +65,7 @@ TEST_F(Framework, AnAgentLivesFromDoInitToDoCleanup) {
   EXPECT_EQ(record, "made init failure ");
 }
 
-TEST_F(Framework, ADirectoryAndThePathsBelowItAreOne) {
+TEST_F(Framework, FindsTheMembersOfADirectoryByPath) {
   auto const database = Services::current().stateDatabase;
   EXPECT_FALSE(database->getEntity("arp/input/config"));
   auto const made = at<Arp::InputConfig>("arp/input/config/static");
@@ -90,7 +90,7 @@ TEST_F(Framework, ADirectoryAndThePathsBelowItAreOne) {
   EXPECT_FALSE(database->entityIs("l3/intf/config/x"));
 }
 
-TEST_F(Framework, TheFileFillsTheDatabaseOrIsRefusedWithThePlace) {
+TEST_F(Framework, LoadsAFileOrReportsThePlaceOfItsError) {
   auto const database = Services::current().stateDatabase;
   database->load(R"({
     "redundancy/status": {"protocol": 3, "mode": 5},

@@ -1,4 +1,4 @@
-// What reaches the operator, and what an operator's files and questions bring about.
+// Tests what an operator sees and controls: messages, records of changes, toggles and show commands.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -10,7 +10,7 @@
 
 namespace {
 
-TEST(Log, IsOneHarmlessLineWhateverItsArgumentsHold) {
+TEST(Log, WritesOneLineWithoutControlCharacters) {
   std::vector<std::pair<int, std::string>> lines;
   Kuv::logSinkIs([&](int severity, std::string_view line) { lines.emplace_back(severity, line); });
   constexpr Kuv::LogDescriptor message{"ARP_TEST", "neighbor %s on %a, %d times", "", "\x01", 4};
@@ -31,7 +31,7 @@ TEST(EventMonitor, WritesALineForEachRecord) {
   event.intfId.handleInitialized("Ethernet1");
   event.vrfName = "default";
   event.ethAddr = *Kovnet::EthAddr::fromText("02:00:00:00:00:09");
-  helper->logArp(event);  // nobody listens
+  helper->logArp(event);  // there is no output yet, so this record is dropped
   EventMon_Arp::outputIs([&](std::string_view line) { lines.emplace_back(line); });
   event.isStatic = 1;
   helper->logArp(event);
@@ -44,7 +44,7 @@ TEST(EventMonitor, WritesALineForEachRecord) {
                                              "removed 10.0.1.2 Ethernet1 blue?removed ?[2J"}));
 }
 
-TEST(Toggles, AnswerFromTheFileOnceAndOtherwiseWithTheDefault) {
+TEST(Toggles, ReadTheFileOnceAndHaveADefaultValue) {
   auto const directory = testing::TempDir();
   auto const file = [&](char const* text) { std::ofstream(directory + "/Toggles.json") << text; };
   toggleDirectoryIs(directory);
@@ -105,7 +105,7 @@ struct CountCommand : Agent::AsynchShowCommandCallback {
   }
 };
 
-TEST(ShowCommands, AnswerAsOftenAsTheyAreAskedOnceTheyAreRegistered) {
+TEST(ShowCommands, CanRunRepeatedlyAfterTheirRegistration) {
   AgentBase::Services::current() = AgentBase::Services::fresh(testing::TempDir() + "/tables");
   auto const directory = Agent::agentCommandRequestDirSm();
   directory->agentCommandCallbackWithHeartbeatIs(Pelmo::make<CountCommand>("count", nullptr, nullptr));

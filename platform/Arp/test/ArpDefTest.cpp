@@ -25,7 +25,7 @@ struct Review : Arp::ArpDef {
   int completed = 0;
 };
 
-TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
+TEST(ArpDef, ShowsEachRequestedEntryOnceWhileEntriesAreDeleted) {
   auto const table = Pelmo::make<Arp::Table::Status>();
   Kovnet::IntfId const one("Ethernet1"), two("Ethernet2");
   for (int host = 0; host < 100; ++host) {
@@ -41,15 +41,15 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
   auto const requests = Pelmo::make<Arp::ArpDefReqList>();
   auto const clock = Kuv::activityManager().clock();
   clock->nowIs(100);
-  clock->stepIs(0.01);  // about ten entries a slice
+  clock->stepIs(0.01);  // about ten entries per slice
   requests->reqIs({2, {}}, false);
-  auto const review = Pelmo::make<Review>(table, requests);  // begins later, whatever there is to do
+  auto const review = Pelmo::make<Review>(table, requests);  // begins later, so the next request still counts
   requests->reqIs({3, two}, false);
   auto const everything = Pelmo::make<Arp::ArpDefReqList>();
   everything->reqIs({}, false);
   auto const witness = Pelmo::make<Review>(table, everything);
   witness->deletes = false;
-  Pelmo::make<Review>(table, everything) = nullptr;  // ends before it begins
+  Pelmo::make<Review>(table, everything) = nullptr;  // the object ends before its review begins
   for (int turns = 0; !review->completed && turns < 1000; ++turns) Kuv::activityManager().turn(0);
   Kuv::activityManager().pass(10);
   clock->stepIs(0);
@@ -57,7 +57,7 @@ TEST(ArpDef, HandsOverEachEntryOfItsVrfOnceWhileTheyAreDeleted) {
 
   EXPECT_EQ(review->completed, 1);
   EXPECT_EQ(review->seen.size(), 300u);
-  EXPECT_EQ(witness->seen.size(), 600u);  // it was the same walk
+  EXPECT_EQ(witness->seen.size(), 600u);  // both share one walk, so this includes the deleted entries
   EXPECT_EQ(table->arpEntry().size(), 300u);
   for (auto const& [key, entry] : table->arpEntry())
     EXPECT_TRUE(key.vrfId == 1 || (key.vrfId == 3 && key.intfId == one));

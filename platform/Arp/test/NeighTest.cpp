@@ -42,7 +42,7 @@ struct NeighTest : testing::Test {
   Vrf const blue{"blue", peer};
 };
 
-TEST_F(NeighTest, EachEntryIsWhereItsSocketIs) {
+TEST_F(NeighTest, AddsNeighboursInTheNamespaceOfTheSocket) {
   Vrf const red("red", peer);
   EXPECT_EQ(blue.add("10.0.0.9", "02:00:00:00:00:01", NeighState::permanent), 0);
   EXPECT_EQ(red.add("10.0.0.9", "02:00:00:00:00:02", NeighState::permanent), 0);
@@ -66,12 +66,12 @@ TEST_F(NeighTest, AnAddReplacesMacAndState) {
     EXPECT_EQ(blue.del(address), -ENOENT);
     EXPECT_EQ(errno, ENOENT);
   }
-  // A next hop of a link-local address carries the interface index inside.
+  // The address of a link-local next hop contains an interface index, which the kernel must not get.
   EXPECT_EQ(blue.add("fe80:0:7::9", "02:00:00:00:00:09", NeighState::permanent), 0);
   EXPECT_EQ(blue.neighbour("fe80::9"), "lladdr 02:00:00:00:00:09 PERMANENT");
 }
 
-TEST_F(NeighTest, ARefusalIsTheNegatedErrorNumber) {
+TEST_F(NeighTest, ReturnsTheNegatedErrorNumber) {
   for (auto const& [ifIndex, error] : {std::pair(0u, EINVAL), {9999u, ENODEV}}) {
     EXPECT_EQ(ipNeighAdd(blue.socket.get(), ifIndex, IpAddr("10.0.0.9"), EthAddr("02:00:00:00:00:09"), {}), -error);
     EXPECT_EQ(errno, error);
@@ -79,7 +79,7 @@ TEST_F(NeighTest, ARefusalIsTheNegatedErrorNumber) {
   EXPECT_EQ(ipNeighAdd(-1, 1, IpAddr("10.0.0.9"), EthAddr("02:00:00:00:00:09"), {}), -EBADF);
 }
 
-TEST_F(NeighTest, WhatIsResolvedOrRememberedLeavesAMacThatIsThere) {
+TEST_F(NeighTest, ResolveAndRememberedKeepAnExistingMac) {
   for (String const address : {"10.0.0.9", "2001:db8::9"}) {
     auto const resolve = [&] {
       EXPECT_EQ(blue.add(address, "", NeighState::resolve), 0);

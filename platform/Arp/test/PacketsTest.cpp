@@ -12,7 +12,7 @@ using namespace Kovnet;
 
 EthAddr const broadcast("ff:ff:ff:ff:ff:ff");
 
-// The neighbour's kernel understands the frames, and ours its answers.
+// The host's kernel must accept our frames, and our kernel must accept its replies.
 TEST(Packets, AHostAnswers) {
   Net::Namespace const blue("blue"), host("host");
   auto const [port, peer] =
@@ -40,7 +40,7 @@ TEST(Packets, AHostAnswers) {
     EXPECT_NE(host.ip("neigh show " + own).find("lladdr " + port.mac.stringValue()), String::npos) << neighbour;
   }
 
-  // An advertisement that nobody asked for, and that overrides.
+  // An unsolicited advertisement with the override flag.
   EthAddr const moved("02:00:00:00:00:99");
   EXPECT_TRUE(
       sender->txPkt(makeIp6NaPkt(port.mac, broadcast, own6, neighbour6, own6, moved, true, false, true), port.ifIndex));
@@ -58,7 +58,8 @@ struct Solicitation {
         makeIp6NsPkt(EthAddr("02:00:00:00:00:09"), broadcast, Ip6Addr(source), Ip6Addr("ff02::1:ff00:1"), target, {});
     frame.assign(packet->bytes().begin(), packet->bytes().end());
   }
-  // Changes a byte, and the checksum with it where that covers it: the length, and all behind the hop limit.
+  // Changes a byte, and corrects the checksum if it covers this byte. It covers the payload length, and all bytes after
+  // the hop limit.
   Solicitation& set(std::size_t place, U8 value) {
     int const change = value - frame[place];
     frame[place] = value;
@@ -115,7 +116,8 @@ TEST(Packets, ASolicitationIsChecked) {
   padded.frame.resize(100);
   EXPECT_TRUE(padded.isValid());
 
-  // From a host without an address: neither to anybody else nor with a MAC to answer to.
+  // A solicitation without a source address must go to a solicited-node group, and must not contain a link-layer
+  // address.
   EXPECT_FALSE(Solicitation("::").set(ip + 24 + 12, 0xfe).isValid());
   auto withOption = good;
   for (std::size_t i = 0; i < 16; ++i) withOption.set(ip + 8 + i, 0);

@@ -1,11 +1,11 @@
-// Hears every frame on a cable, in both directions, and keeps what ARP and neighbour discovery say with it.
+// Records all frames on a cable, in both directions, and decodes ARP and neighbour discovery.
 //
 //   Recorder wire(port);
 //   sw.pass(10);
 //   EXPECT_EQ(wire.frames(Frame::request).size(), 3) << Kuv::text(wire.frames());
 //
-// What the port sends is heard at once, what it is sent a moment later. While it records, it holds the port's
-// namespace open: a test that deletes that one records at the other end.
+// Frames that the port sends are recorded at once, frames that it receives a moment later. While a Recorder exists, the
+// port's namespace stays alive. So a test that deletes this namespace must record at the other end of the cable.
 #pragma once
 
 #include <linux/if_packet.h>
@@ -23,12 +23,12 @@ using namespace Kovnet;
 
 struct Frame {
   enum Kind : std::uint8_t { other, request, reply, solicitation, advertisement } kind = other;
-  bool sent = false;  // by the port; else received
+  bool sent = false;  // by the port; false: received
   EthAddr source, destination;
-  IpGenAddr from, to;  // who speaks, and to whom
-  IpGenAddr target;    // the address that is asked for, or told
-  EthAddr mac;         // what the frame says is the speaker's MAC: ARP's sender, or the option; zero without one
-  bool router = false, solicited = false, override_ = false;  // of an advertisement
+  IpGenAddr from, to;  // sender and receiver
+  IpGenAddr target;    // the address that is requested or announced
+  EthAddr mac;         // the sender MAC of ARP, or that of the link-layer option; zero if there is none
+  bool router = false, solicited = false, override_ = false;  // flags of an advertisement
   KUV_VALUE(Frame, kind, sent, source, destination, from, to, target, mac, router, solicited, override_)
 
   static Frame of(std::span<U8 const> bytes, bool sent) {

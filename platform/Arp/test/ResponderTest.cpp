@@ -150,7 +150,7 @@ TYPED_TEST(ResponderTest, AnswersOnEveryDevice) {
     });
   };
 
-  // The host's kernel asks, and learns the interface's own MAC.
+  // The host's kernel sends a request on each interface, and must learn that interface's reply MAC.
   Kovnet::netlinkHandle handle;
   Kovnet::createNetlinkSocket(handle, 0, "host", SOCK_DGRAM, true, 0);
   Kovnet::Descriptor const socket(handle.fd);
@@ -161,7 +161,8 @@ TYPED_TEST(ResponderTest, AnswersOnEveryDevice) {
         << known;
   }
 
-  // It refreshes by unicast. Frames to others, and answers, are no business of the responder.
+  // A host refreshes its neighbours by unicast. The responder must handle such a request, and ignore replies and frames
+  // to other MACs.
   auto const sender = Pelmo::make<Kovnet::RawTxPam>("host");
   sender->netNsIs("host");
   sender->enabledIs(true);
@@ -176,7 +177,7 @@ TYPED_TEST(ResponderTest, AnswersOnEveryDevice) {
   EXPECT_EQ(responder->numSent(), U32(responder->received));
 }
 
-TYPED_TEST(ResponderTest, LeavesVlansToOthersThatItsDeviceDoesNotHave) {
+TYPED_TEST(ResponderTest, IgnoresVlansThatItsDeviceDoesNotHave) {
   using F = TypeParam;
   Net::Namespace const blue("blue"), host("host");
   auto const [et1, eth1] = Net::cable({blue, "et1"}, {host, "eth1"});

@@ -35,7 +35,7 @@ TEST(EthDevPamManager, HasAnObjectForEachDesiredInterfaceWithADevice) {
   EXPECT_EQ(objects(), Objects(11, 0));
   devices->intfStatusAndDeviceNameIs(intf2, {nullptr, "et2", 12});
   EXPECT_EQ(objects(), Objects(11, 12));
-  devices->intfStatusAndDeviceNameIs(intf2, {nullptr, "et2", 13});  // made again
+  devices->intfStatusAndDeviceNameIs(intf2, {nullptr, "et2", 13});  // created again
   EXPECT_EQ(objects(), Objects(11, 13));
   desired->intfDesiredDel(intf1);
   EXPECT_EQ(objects(), Objects(0, 13));

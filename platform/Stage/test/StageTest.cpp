@@ -46,7 +46,7 @@ TEST_F(Stages, BeginOneAtATimeInTheOrderInWhichTheyWereAwaited) {
   EXPECT_EQ(agent->stages, "bootStageClass:NetworkAgent ");
   EXPECT_TRUE(helper->stageInProgress("NetworkAgent"));
   EXPECT_FALSE(helper->stageInProgress("ArpStatusUpdate"));
-  helper->waitForStage("NetworkAgent");  // again: it has been told
+  helper->waitForStage("NetworkAgent");  // a second call has no effect
   helper->doStageComplete("NetworkAgent");
   EXPECT_FALSE(helper->stageInProgress("NetworkAgent"));
   EXPECT_FALSE(completion->complete());
@@ -56,7 +56,7 @@ TEST_F(Stages, BeginOneAtATimeInTheOrderInWhichTheyWereAwaited) {
   EXPECT_TRUE(completion->complete());
 }
 
-TEST_F(Stages, AStageThatHasBegunBeforeItIsAwaitedIsToldOnALaterTurn) {
+TEST_F(Stages, CallTheAgentOnALaterTurnIfTheyHaveAlreadyBegun) {
   master = nullptr;
   progress->stageIs("ArpStatusUpdate");
   Kuv::activityManager().pass(1);
@@ -64,7 +64,7 @@ TEST_F(Stages, AStageThatHasBegunBeforeItIsAwaitedIsToldOnALaterTurn) {
   EXPECT_EQ(agent->stages, "bootStageClass:ArpStatusUpdate ");
 }
 
-TEST_F(Stages, OnlyAHitlessReloadHasAnEndAndAModeOfItsOwn) {
+TEST_F(Stages, DistinguishAHitlessReloadFromAColdStart) {
   for (bool hitless : {false, true}) {
     auto const zdu = Pelmo::make<Zdu::ZduStatus>();
     zdu->hitlessReloadIs(hitless);

@@ -1,8 +1,8 @@
-// Addresses for which a host has just probed, and which the kernel does not know yet, each with the host's MAC.
+// Remembers the IPv6 addresses for which a host has just probed, each with the host's MAC, until the kernel knows them.
 //
-// They age in two generations: a purge comes every five seconds while there are any, and takes those that it finds for
-// the second time. So an address stays for five to ten seconds. The purge goes on in the next turn when it must let
-// others run, and only its end makes the recent addresses old.
+// While there are such addresses, a purge runs every five seconds. It removes the addresses that weren't probed since
+// the last purge, so an address stays for five to ten seconds. A purge that has to yield continues in a later turn of
+// the event loop.
 #pragma once
 
 #include "Kovkit/Task.h"
@@ -23,12 +23,12 @@ class InstallingIps : public Kuv::StateMachine {
   void probed(Ip6Addr const& addr, EthAddr mac);
 
   KUV_MAP(Ip6Addr, EthAddr, ipToMac)
-  KUV_SET(Ip6Addr, recentInstallingIp)  // since the last purge
+  KUV_SET(Ip6Addr, recentInstallingIp)  // probed since the last purge
   KUV_CHILD(Kovkit::TimerTask, installingIpTask)
 
  private:
   void handleInstallingIpTaskRun();
-  Kuv::Optional<Ip6Addr> bookmark_;  // of an interrupted purge
+  Kuv::Optional<Ip6Addr> bookmark_;  // where an interrupted purge continues
 };
 
 }  // namespace Arp

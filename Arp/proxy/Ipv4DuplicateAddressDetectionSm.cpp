@@ -72,8 +72,8 @@ bool Ipv4DuplicateAddressDetectionSm::IpIntfStatusSm::has(IpAddrWithMask const& 
   return addr == in.status->activeAddrWithMask() || in.status->activeSecondaryWithMaskHas(addr);
 }
 
-// Files the address or takes it out, as the interface has it now. One that only turns from a secondary into the primary
-// one is neither.
+// Files the address if the interface has it now, and removes it otherwise. A secondary address that becomes the primary
+// one simply stays filed.
 void Ipv4DuplicateAddressDetectionSm::IpIntfStatusSm::handleAddr(IpAddrWithMask const& addr) {
   bool const isOwn = has(addr);
   if (isOwn == filedHas(addr)) return;
@@ -164,7 +164,8 @@ void Ipv4DuplicateAddressDetectionSm::doProcessVirtualIp(IpAddr ipAddr, VrfName 
 
 // ---- The kernel's neighbours
 
-// Nearly all of them have addresses of their own: that is asked first, and costs no look at the table.
+// Checks first whether the switch has this address at all. For nearly all hosts it hasn't, and the table needn't be
+// read.
 void Ipv4DuplicateAddressDetectionSm::handleArpEntry(KernelNetInfo::ArpEntryKey const& key) {
   TRACE(8, "ip {} on ifIndex {} in nsId {}", key.addr, key.ifIndex, key.nsId);
   auto const& vrfs = *in.allVrfDir;

@@ -1,20 +1,23 @@
-// Tells the operator when a host uses one of the switch's IPv4 addresses.
+// Logs a warning when a host uses one of the switch's IPv4 addresses. It changes nothing else.
 //
-// The switch's own addresses are filed by VRF, and the kernel's neighbours are the hosts. Whichever comes later is
-// looked up among the others:
+// The hosts are the kernel's neighbours. The switch's own addresses are kept in a map by VRF and address
+// (OwnAddresses.h). There are two checks, with a log message for each:
 //
-//   an interface gets an address    a host there has it     INTF_DUPLICATE_ADDRESS_WITH_HOST
-//   a host comes or gets a MAC      its VRF has the address, on any interface     ARP_DUPLICATE_ADDRESS_WITH_INTF
+//   an interface gets an address         Is the address used by a host on this interface?
+//                                        INTF_DUPLICATE_ADDRESS_WITH_HOST
+//   a host appears or gets another MAC   Does any interface in its VRF have its address?
+//                                        ARP_DUPLICATE_ADDRESS_WITH_INTF
 //
-// Each finding is a line in the system log, and nothing is repaired. Routers that share a virtual address answer with
-// one MAC: who has that, on an interface with such an address, is no duplicate.
+// Routers that share a virtual address all answer with the virtual router's MAC. A host with this MAC is not a
+// duplicate if its interface has such an address.
 //
-// Virtual addresses stand on no interface of their own. A host with one would be where the address's route leads
-// without a gateway, so each of these interfaces is looked at. No switch asks for it as yet: ignoreVirtualIp is set.
+// A host with a virtual address can be on another interface than the address itself. So the detector checks all
+// interfaces to which the address's route leads without a gateway. This part isn't used yet: ignoreVirtualIp is always
+// true.
 //
-// At the start all addresses are filed and looked up first. Then a walk shows the kernel's table, which may hold very
-// many neighbours, in slices. What is not known yet when it is asked for, a namespace or a device, is not asked for
-// again.
+// When the detector starts, it first files and checks all addresses of the switch. Then it checks the kernel's
+// neighbours in slices, because there can be very many. If the namespace or device that a check needs isn't known yet,
+// the check is skipped, and isn't repeated.
 #pragma once
 
 #include "Arp/proxy/OwnAddresses.h"
@@ -27,7 +30,7 @@ namespace Ipv4Dad {
 
 class Ipv4DuplicateAddressDetectionSm;
 
-// The walk over the neighbours that the kernel has when the detector starts.
+// Checks the neighbours that the kernel already has when the detector starts.
 class ProcessKniArpStatusCodef : public Kovkit::WalkSmBase {
  public:
   struct Inputs {
@@ -62,7 +65,7 @@ class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
   } const in;
   explicit Ipv4DuplicateAddressDetectionSm(Inputs inputs);
 
-  // Keeps an interface's primary and secondary addresses filed, under the VRF that it is in.
+  // Keeps an interface's primary and secondary addresses filed under the interface's VRF.
   class IpIntfStatusSm : public Arp::IntfVrfSm<Arp::Ip4Intf> {
    public:
     struct Inputs {
@@ -71,7 +74,7 @@ class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
       bool operator==(Inputs const&) const = default;
     } in;
     explicit IpIntfStatusSm(Inputs inputs) { inputsIs(std::move(inputs)); }
-    void inputsIs(Inputs inputs);  // another status: what it has in common with the old one stays as it is
+    void inputsIs(Inputs inputs);  // addresses that the new status has, too, stay filed and aren't checked again
 
    private:
     void handleDestruction() override { withdraw(); }
@@ -99,12 +102,13 @@ class Ipv4DuplicateAddressDetectionSm : public Kuv::StateMachine {
     void handleIntf(IntfId const& intfId);
   };
 
-  // Has a host this address? intfId: where it would be; usingVirtualAddr: it may have the virtual router's MAC.
+  // Logs a warning if a host on intfId uses this address of configuredIntfId. If usingVirtualAddr is set, the host may
+  // have the virtual router's MAC.
   void checkAgainstArp(IntfId intfId, VrfName const& vrfName, IpAddr ipAddr, IntfId configuredIntfId,
                        bool usingVirtualAddr);
-  // Has a host this virtual address, which intfId carries?
+  // Calls checkAgainstArp for a virtual address of intfId, on each interface to which the address's route leads.
   void doProcessVirtualIp(IpAddr ipAddr, VrfName const& vrfName, IntfId intfId);
-  // Is this neighbour's address one of its VRF's?
+  // Logs a warning if the switch has this neighbour's address in the same VRF.
   void handleArpEntry(KernelNetInfo::ArpEntryKey const& key);
   bool usesVirtualAddr(IntfId intfId) const;
 

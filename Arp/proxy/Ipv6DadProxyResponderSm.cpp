@@ -4,7 +4,8 @@
 
 namespace Arp {
 
-// A host may probe several times, and answers nobody meanwhile.
+// The seconds after which a new neighbour is first checked. Before that, the host may still be probing, and wouldn't
+// answer.
 constexpr QuickRefreshTime untilAsked = 10;
 
 bool KernelNeighbors6::has(U32 ifIndex, Ip6Addr const& addr) const {
@@ -15,7 +16,7 @@ EthAddr KernelNeighbors6::mac(U32 ifIndex, Ip6Addr const& addr) const {
   return kniArpStatus->neighborEntry({ifIndex, addr, neighborDir->nsId()}).ethAddr;
 }
 
-// ---- a probe
+// ---- probes
 
 void Ipv6DadProxyRxPacketParser::validatePacket() {
   SolicitationParser::validatePacket();
@@ -35,7 +36,7 @@ bool Ipv6DadProxyRxPacketParser::isOwner() const {
   return senderMac == installingIps_->ipToMac(target) || senderMac == kernel_.mac(ifIndex_, target);
 }
 
-// ---- the answer
+// ---- answers
 
 Ipv6DadProxyResponderSm::Ipv6DadProxyResponderSm(Inputs inputs) : NdResponderBaseSm(inputs), in(std::move(inputs)) {
   installingIpsIs({in.vrfName, in.taskScheduler});
@@ -92,7 +93,7 @@ void Ipv6DadProxyResponderSm::sendNAReply(Kovnet::Pam& pam, RxPacketParser const
   numIntfIpSentInc(parser.intfIpPair());
 }
 
-// ---- what a probe has left behind
+// ---- the neighbours that probes have created
 
 void Ipv6DadProxyResponderSm::followDirectory(Ptr<Directory const> const& directory) {
   watch(directory, &Directory::neighborChgCountChanged,

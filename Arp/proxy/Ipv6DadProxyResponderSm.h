@@ -1,19 +1,22 @@
-// The proxy for duplicate-address detection: tells a host that the IPv6 address it has chosen is taken.
+// The proxy for duplicate address detection (DAD). It tells a host that the IPv6 address it has chosen is already in
+// use.
 //
-// A host that wants an address first asks whether somebody has it. Hosts that cannot see each other, as behind isolated
-// ports, would never hear of it. So the switch remembers who has which address on an interface, and answers for the
-// owner when another one probes:
+// Before a host uses an address, it probes for it: it sends a neighbour solicitation, which the address's owner
+// answers. Hosts behind isolated ports don't receive each other's probes. So the switch remembers who owns which
+// address on an interface, and answers for the owner:
 //
-//   nobody has it      the prober is entered as its neighbour, through the proxy's input configuration
-//   the prober has it  it may keep it: silence
-//   somebody else      a neighbour advertisement for the address
+//   the address has no owner    The host becomes its owner: it is entered as a neighbour, through the proxy's input
+//                               configuration.
+//   the host is the owner       No answer, so the host may use the address.
+//   another host is the owner   The switch sends a neighbour advertisement for the address.
 //
-// Who has an address is what the kernel says of the interface, and until it does, what was probed last
-// (InstallingIps.h).
+// The owner is the neighbour that the kernel has on this interface. Until the kernel has learned it, the owner is the
+// host that has probed for the address (InstallingIps.h).
 //
-// Any host can probe for any address, so what a probe leaves behind goes by itself: an entry stays while its address is
-// being installed or the kernel has it there, and only so many addresses are being installed at a time. What is there
-// when the responder ends goes to the next one, or it is removed (ProxyNdSm.h).
+// Any host can probe for any address. To keep such probes from filling the tables, an entry is removed as soon as its
+// address is neither being installed nor known to the kernel on this interface, and the number of addresses that are
+// being installed is limited. When the responder ends, the next one takes over its entries. If there is none, they are
+// removed (ProxyNdSm.h).
 #pragma once
 
 #include "Arp/proxy/InstallingIps.h"
@@ -21,7 +24,7 @@
 
 namespace Arp {
 
-// Where the kernel keeps the neighbours of a VRF's namespace.
+// The kernel's neighbours in a VRF's namespace.
 struct KernelNeighbors6 {
   Ptr<KernelNetInfo::NeighborDir const> neighborDir;
   Ptr<KernelNetInfo::ArpIntfStatus const> kniArpStatus;
@@ -39,10 +42,10 @@ class Ipv6DadProxyRxPacketParser : public SolicitationParser {
         kernel_(std::move(kernel)),
         installingIps_(std::move(installingIps)),
         ifIndex_(ifIndex) {}
-  void validatePacket() override;    // conflict: somebody has the address
-  void validateSenderIp() override;  // only who has none yet
+  void validatePacket() override;    // sets conflict if the address has an owner
+  void validateSenderIp() override;  // refuses hosts that already have an address
 
-  bool isOwner() const;  // of the address: the prober itself
+  bool isOwner() const;  // true if the host that probes owns the address
 
  private:
   KernelNeighbors6 const kernel_;
@@ -65,7 +68,7 @@ class Ipv6DadProxyResponderSm : public NdResponderBaseSm {
   Ptr<RxPacketParser> makeRxPacketParser(Kovnet::Pkt::Ptr const& packet, IntfId intfId) override;
   void dumpHeader(Kovkit::DumpContext& context, unsigned indent) const override;
 
-  void takeOver(InputConfigKey const& key);  // an entry of an earlier responder: as if it were its own
+  void takeOver(InputConfigKey const& key);  // adopts an entry of an earlier responder
 
   KUV_CHILD(InstallingIps, installingIps)
 

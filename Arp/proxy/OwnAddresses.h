@@ -1,7 +1,7 @@
-// The switch's own IPv4 addresses, by VRF and address: which interfaces have each of them, and with which mask length.
+// Lists the switch's own IPv4 addresses in each VRF, with the interfaces that have them and the mask lengths.
 //
-// An address is there exactly while an interface has it. The same one may stand on several interfaces, and with several
-// lengths on one of them; so who takes an address out names what he has put in.
+// An address is listed as long as an interface has it. Several interfaces can have the same address, and one interface
+// can have it with several mask lengths. So deleteAddrIntfId needs the same arguments as addAddrIntfId.
 #pragma once
 
 #include "Model/Virtual.h"

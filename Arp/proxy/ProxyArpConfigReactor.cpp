@@ -19,7 +19,7 @@ void ProxyArpConfigReactor::handleIntfUpdate() {
   proxyArpIntf().empty() && localProxyArpIntf().empty() ? doDisable() : doEnable();
 }
 
-// The FEC mode counts at the mount.
+// Reads the FEC mode only here. If it changes later, the mounted tables stay.
 void ProxyArpConfigReactor::doEnable() {
   if (proxyArpSm()) return;
   auto inputs = in.proxyArp;

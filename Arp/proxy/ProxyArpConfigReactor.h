@@ -1,7 +1,8 @@
-// Runs a VRF's proxy ARP only while one of its interfaces is configured for it.
+// Runs proxy ARP in a VRF while at least one interface there is configured for it.
 //
-// Most VRFs have none. The forwarding tables that proxy ARP judges by are large and many, so they are mounted with the
-// first such interface and given back after the last one. What cannot be mounted is tried again a little later.
+// Most VRFs have no such interface. Proxy ARP needs the VRF's routes and forwarding entries, which are large tables. So
+// they are mounted when the first interface is configured, and released after the last one. A failed mount is retried a
+// few seconds later.
 #pragma once
 
 #include "Arp/proxy/ProxyArpSm.h"

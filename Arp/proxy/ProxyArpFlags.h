@@ -1,5 +1,4 @@
-// Follows the two settings that make an interface answer for others: proxyArpEnabled and localProxyArpEnabled, of every
-// interface of a VRF.
+// Watches the settings for proxy ARP, proxyArpEnabled and localProxyArpEnabled, on all interfaces in a VRF.
 #pragma once
 
 #include "Arp/view/IpIntfViews.h"
@@ -10,8 +9,8 @@ using namespace Model;
 
 class ProxyArpFlags : public Kuv::StateMachine {
  protected:
-  void follow(Ptr<ArpIpConfig const> const& ipConfig);  // the last thing in the derived constructor
-  // Its settings have changed, or it has come or gone.
+  void follow(Ptr<ArpIpConfig const> const& ipConfig);  // called at the end of the derived constructor
+  // Called when the interface is added or removed, or one of its two settings changes.
   virtual void handleProxyArpEnabled(IntfId intfId) = 0;
 
  private:

@@ -33,7 +33,8 @@ bool fecRoutable(IpAddr ipAddr, IntfId ingressIntfId, Quarm::FibGen::ForwardingS
   return found;
 }
 
-// The trie has connected routes only. Where it has nothing to say, the route table is asked for each length.
+// With "ArpFibRefactor" on, the trie has only connected routes. If none of them covers the address, each shorter prefix
+// is looked up in the route table.
 Prefix ProxyArpRxPacketParser::getLongestMatch(IpAddr ipAddr) const {
   Prefix const host(ipAddr, 32);
   if (!toggleArpFibRefactorEnabled()) return view_.trie->longestMatch(host);
@@ -92,7 +93,7 @@ bool ProxyArpRxPacketParser::inReceiveRoutesMultiAgent() const {
 
 // ---- addresses
 
-// An interface without an address has 0.0.0.0/0, which is no subnet.
+// An interface without an address has 0.0.0.0/0, which doesn't count as a subnet.
 bool ProxyArpRxPacketParser::inPrimarySubnet() const {
   auto const status = view_.ipStatus->ipIntfStatus(intfId);
   if (!status) {
@@ -142,7 +143,7 @@ bool ProxyArpRxPacketParser::inBackupVrrpIp() const {
   return true;
 }
 
-// ---- the verdict
+// ---- the decision
 
 ProxyArpRxPacketParser::ProxyArpRxPacketParser(RxPacketParserOptions options, Kovnet::Pkt::Ptr packet, VrfName vrfName,
                                                IntfId intfId, Ptr<IntfIpToMacV4 const> intfIpToMac, ProxyArpView view)

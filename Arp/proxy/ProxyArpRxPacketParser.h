@@ -1,15 +1,12 @@
-// Whether proxy ARP answers a request, and why not.
+// Decides whether proxy ARP answers a request, and gives the reason if it doesn't.
 //
-// Two settings of the interface on which a request arrives make the switch answer for others:
+// Two settings of the interface on which the request arrives make the switch answer for other hosts:
 //
-//   proxyArpEnabled        for whom it could forward packets to, but not back out of that interface
-//   localProxyArpEnabled   for whom lies in a subnet of that interface; hosts there may not see each other
+//   proxyArpEnabled        for addresses to which it can forward packets through another interface
+//   localProxyArpEnabled   for addresses in the interface's own subnets, whose hosts may be isolated from each other
 //
-// With both, a target must be in a subnet and routable. Virtual addresses are the switch's own, so they are answered
-// for elsewhere; and who announces himself has asked for nobody.
-//
-// The tables that decide are written by other agents and never in step, so each look-up counts for itself: what is
-// missing anywhere makes a target not routable.
+// With both settings, the address must be in a subnet and routable. Virtual addresses are refused here, because they
+// belong to the switch and are answered elsewhere. With localProxyArpEnabled, ARP announcements are refused, too.
 #pragma once
 
 #include "Arp/Responder.h"
@@ -19,22 +16,22 @@
 
 namespace Arp {
 
-// All that a VRF's proxy ARP judges by.
+// The tables from which a VRF's proxy ARP decides.
 struct ProxyArpView {
   Ptr<ArpIpConfig const> ipConfig;
   Ptr<ArpIpStatus const> ipStatus;
   Ptr<VirtualIp::VirtualIpStatus const> virtualIpStatus;
   Ptr<MasksForVirtualIp const> masksForVirtualIp;
   Ptr<VirtualIpAsReceiveRoute const> virtualIpAsReceiveRoute;
-  Ptr<Routing::Trie const> trie;  // of connected routes; 0.0.0.0/0 is always in it
+  Ptr<Routing::Trie const> trie;  // the connected routes and 0.0.0.0/0, or all routes of the FIB
   Ptr<Quarm::Fib::RouteStatus const> routeStatus;
   Ptr<Quarm::FibGen::ForwardingStatus const> forwardingStatus;  // null: nothing is routable
   bool operator==(ProxyArpView const&) const = default;
 };
 
 bool isInvalidRoute(Quarm::Fib::Route const& route);
-bool isReceiveRoute(Quarm::Fib::Route const& route);  // it ends at the switch itself
-// At least one via has an interface, and none leaves through the one on which the request arrived.
+bool isReceiveRoute(Quarm::Fib::Route const& route);  // it leads to the switch itself
+// True if at least one via has an interface, and none leads back to the interface on which the request arrived.
 bool fecRoutable(IpAddr ipAddr, IntfId ingressIntfId, Quarm::FibGen::ForwardingStatus const& forwardingStatus,
                  Quarm::Fib::FecId fecId);
 
@@ -51,10 +48,10 @@ class ProxyArpRxPacketParser : public ArpRxPacketParser {
   bool inBackupVrrpIp() const;
   bool inReceiveRoutesMultiAgent() const;
   bool isRoutable(IpAddr ipAddr, IntfId ingressIntfId, bool includeDefaultRoute) const;
-  Prefix getLongestMatch(IpAddr ipAddr) const;  // length 255: none
+  Prefix getLongestMatch(IpAddr ipAddr) const;  // length 255: no route
 
  private:
-  String refusal(Ip::IpIntfConfig const& config) const;  // empty: the target is answered for
+  String refusal(Ip::IpIntfConfig const& config) const;  // why the request isn't answered; empty if it is
 
   ProxyArpView const view_;
 };

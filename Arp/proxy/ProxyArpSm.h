@@ -1,7 +1,7 @@
-// Proxy ARP of a VRF: on which interfaces it answers, and with which MAC.
+// Decides on which interfaces of a VRF proxy ARP answers, and with which MAC.
 //
-// An interface answers for others while it is configured to (ProxyArpRxPacketParser.h says for whom) and the routing
-// agent has an active virtual MAC for it, which the replies carry.
+// It answers on an interface that is configured for proxy ARP and has an active virtual MAC from the routing agent. The
+// replies contain this MAC. ProxyArpRxPacketParser.h decides which requests are answered.
 #pragma once
 
 #include "Arp/proxy/ProxyArpFlags.h"

@@ -1,7 +1,7 @@
-// Proxy ND: answers solicitations for other hosts, with the bridge's MAC.
+// Proxy ND: answers neighbour solicitations for other hosts, with the bridge's MAC.
 //
-// An interface answers for every address within its configured prefixes, and when it does so for the local subnet
-// (localProxyNdEnabled), within its own subnets.
+// On each interface, it answers for all addresses in the configured prefixes. If localProxyNdEnabled is set, it also
+// answers for addresses in the interface's own subnets.
 #pragma once
 
 #include "Arp/proxy/SolicitationParser.h"

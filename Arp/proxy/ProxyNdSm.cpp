@@ -24,7 +24,7 @@ ProxyNdSm::ProxyNdSm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [intfId, status] : in.own.ip6Status->ip6IntfStatus()) handleInterface(intfId);
 }
 
-// It has come or gone, or its configuration has.
+// Called when the interface or its configuration is added or removed.
 void ProxyNdSm::handleInterface(IntfId intfId) {
   bool const isHere = in.own.ip6Status->ip6IntfStatusHas(intfId);
   auto const config = isHere ? in.arpConfig->arpIntfConfig(intfId.stringValue()) : nullptr;
@@ -76,7 +76,7 @@ void ProxyNdSm::handleDadResponder() {
   dadNeighborsTask()->scheduleTask();
 }
 
-// ---- what is configured
+// ---- the configured interfaces, for other agents
 
 ProxyNdStatusSm::ProxyNdStatusSm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [name, status] : in.proxyNdStatus->proxyNdIntfStatus()) {

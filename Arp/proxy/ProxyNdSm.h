@@ -1,12 +1,13 @@
-// Proxy ND and the duplicate-address proxy of a VRF: on which interfaces each of them answers.
+// Decides on which interfaces of a VRF proxy ND and the duplicate-address proxy answer.
 //
-// Both are settings of an interface in "arp/config", need an IPv6 status there, and answer with the bridge's MAC. The
-// two are independent of each other.
+// The two proxies are independent of each other. Both are configured for each interface in "arp/config". They need an
+// IPv6 status of the interface, and answer with the bridge's MAC.
 //
-// The duplicate-address proxy leaves the neighbours behind that it has entered. They are gone over in slices whenever
-// its responder has come or gone: the one that is there takes them over, and without one they go.
+// The neighbours that the duplicate-address proxy has entered outlive its responder. So whenever the responder starts
+// or ends, they are processed in slices: a running responder takes them over; otherwise they are removed.
 //
-// What is configured at all is told to clients in "arp/proxyNdStatus", by one machine for the whole switch.
+// ProxyNdStatusSm exists once for the whole switch. It publishes in "arp/proxyNdStatus" which interfaces are configured
+// for proxy ND.
 #pragma once
 
 #include "Arp/proxy/Ipv6DadProxyResponderSm.h"

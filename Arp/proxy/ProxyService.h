@@ -1,8 +1,8 @@
-// One kind of answering for others in a VRF: a table of reply MACs, and the responder that answers with them.
+// Runs one kind of proxy in a VRF. It owns the table of reply MACs, and the responder that answers with these MACs.
 //
-// The table has at most one entry an interface, and the responder exists exactly while the table has entries, since it
-// costs a socket that receives from all ports. Whoever decides about an interface only says with which MAC it is to be
-// answered there. A responder that cannot start is tried again a little later; until then nobody is answered.
+// Another state machine decides on which interfaces the proxy answers, and calls replyMacIs for each. The table has at
+// most one entry for each interface. The responder exists only while the table has entries, because it needs a socket
+// that receives from all ports. If the responder can't start, this is retried a few seconds later.
 #pragma once
 
 #include "Arp/Responder.h"
@@ -14,13 +14,14 @@ template <class Responder> class ProxyService : public Kuv::StateMachine {
  public:
   using Family = typename Responder::Family;
   using Macs = typename Family::ReplyMacs;
-  using Inputs = typename Responder::Inputs;  // without the table, which is made here
+  using Inputs = typename Responder::Inputs;  // without the table, which is created here
   Inputs const in;
   explicit ProxyService(Inputs inputs) : in(std::move(inputs)), tryAgain_(Kuv::activityManager().clock()) {
     watch(&tryAgain_, &Kuv::Alarm::due, &ProxyService::enableResponder);
   }
 
-  // No MAC, or one that nobody has written yet: nobody is answered on the interface. Tells whether that is new.
+  // Sets the MAC with which the proxy answers on an interface. If there is none, or it is zero, the proxy doesn't
+  // answer there. Returns true if this is a change.
   bool replyMacIs(IntfId intfId, Kuv::Optional<ArpMacAddrPair> mac) {
     if (mac && (mac->mac.isZero() || mac->arpMac.isZero())) mac.reset();
     IntfIpPair const pair{intfId, Family::any()};

@@ -1,7 +1,8 @@
-// A neighbour solicitation for somebody else: what proxy ND and the duplicate-address proxy have in common.
+// Checks a neighbour solicitation for another host's address. This is the common base class of proxy ND and the
+// duplicate-address proxy.
 //
-// The switch answers for its own addresses itself. So neither proxy takes an interest in a solicitation for an address
-// of the interface on which it arrives, or for a virtual address of the VRF.
+// Both proxies ignore solicitations for the switch's own addresses, which the switch answers elsewhere. These are the
+// addresses of the interface on which the solicitation arrives, and the virtual addresses of the VRF.
 #pragma once
 
 #include "Arp/Responder.h"
@@ -29,7 +30,7 @@ class SolicitationParser : public NdRxPacketParser {
 
  protected:
   void refuseTarget(String why);
-  Ptr<Ip6::IntfStatus const> const ip6IntfStatus_;  // null: no IPv6 there
+  Ptr<Ip6::IntfStatus const> const ip6IntfStatus_;  // null: the interface has no IPv6
 
  private:
   Ptr<VirtualIp::VirtualIp6Status const> const virtualIp6Status_;

@@ -1,4 +1,4 @@
-// What the proxies of a VRF judge by, without a wire: for tests and benchmarks.
+// The inputs of a VRF's proxies, for tests and benchmarks that need no network.
 #pragma once
 
 #include "Arp/Packets.h"
@@ -13,7 +13,7 @@ inline EthAddr const asker("02:00:00:00:00:09"), virtualMac("02:00:00:00:aa:01")
 // Ethernet1 has 10.0.1.1/24 and secondary 10.0.9.1/24; Ethernet2 has 10.0.2.1/24; Ethernet3 has no address.
 struct ProxyArpBed {
   using RouteType = Quarm::Fib::RouteType;
-  bool const statusManagers;  // which engine the tables are of
+  bool const statusManagers;  // true: the tables of the engine that uses connected routes
   Ptr<ArpIpConfig> const ipConfig = Pelmo::make<ArpIpConfig>();
   Ptr<ArpIpStatus> const ipStatus = Pelmo::make<ArpIpStatus>();
   Ptr<VirtualIp::VirtualIpStatus> const virtualIps = Pelmo::make<VirtualIp::VirtualIpStatus>();
@@ -45,7 +45,7 @@ struct ProxyArpBed {
     route("0.0.0.0/0", {{IpGenAddr("10.0.2.254"), intf2}});
     route("10.3.0.0/16", {{IpGenAddr("10.0.2.254"), intf2}});                                    // a gateway
     route("10.4.0.0/16", {{IpGenAddr("10.0.2.254"), intf2}, {IpGenAddr("10.0.1.254"), intf1}});  // two ways out
-    route("10.5.0.0/16", {{IpGenAddr("10.0.2.254"), {}}});                                       // into nowhere
+    route("10.5.0.0/16", {{IpGenAddr("10.0.2.254"), {}}});                                       // no interface
     route("10.6.0.0/16", {{{}, intf2}}, RouteType::unusable);
     route("10.7.0.0/16", {});  // without a forwarding entry
   }
@@ -59,7 +59,7 @@ struct ProxyArpBed {
     if (!vias.empty()) fecs->fecDirectIs({fecId, vias});
     routes->routeIs({.key = Prefix(prefix), .fecId = fecId, .routeType = type, .preference = 0});
   }
-  // "" when it is answered, else why not.
+  // Returns why the request isn't answered, or "" if it is.
   String verdict(char const* target, char const* sender = "10.0.1.9", IntfId intfId = intf1) {
     auto const packet = makeArpPkt(EthAddr("ff:ff:ff:ff:ff:ff"), asker, asker, IpAddr(sender), {}, IpAddr(target),
                                    Kovnet::ArpOpcode::request);
@@ -129,7 +129,7 @@ struct DadProxyBed {
     for (int i = 0; i < 4; ++i) bytes.b[12 + i] = U8(n >> (24 - 8 * i));
     return bytes;
   }
-  // Whether the prober is told that somebody else has the address.
+  // True if the responder answers the probe, because another host has the address.
   bool taken(EthAddr prober, Ip6Addr const& target = wanted, IntfId intfId = vlan10) {
     pam->sent.clear();
     auto const group = Ip6Addr("ff02::1:ff00:9");
@@ -143,7 +143,7 @@ struct DadProxyBed {
   static void pass(Kuv::Seconds time) { Kuv::activityManager().pass(time); }
 };
 
-// The same with the responder of a VRF's proxies, which comes and goes as the operator says.
+// The same with the responder of ProxyNdSm, which starts and ends with the configuration.
 struct ConfiguredDadProxyBed : DadProxyBed {
   Ptr<Config> const config = Pelmo::make<Config>();
   Ptr<Bridging::Config> const bridging = Pelmo::make<Bridging::Config>();
@@ -154,7 +154,7 @@ struct ConfiguredDadProxyBed : DadProxyBed {
     enabledIs(true);
     start();
   }
-  void start() {  // anew, over what is there
+  void start() {  // again, with the neighbours that are still there
     auto const in = responder->in;
     proxies = {};
     proxies = Pelmo::make<ProxyNdSm>({in, in.own, in.kernel, config, bridging});

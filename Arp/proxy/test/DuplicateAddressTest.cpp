@@ -1,4 +1,4 @@
-// The operator is told when a host has one of the switch's IPv4 addresses.
+// The operator is warned when a host has one of the switch's IPv4 addresses.
 #include <algorithm>
 #include <random>
 
@@ -85,7 +85,7 @@ TEST_F(Duplicates, AHostHasAnAddressOfAnyPortOfItsVrf) {
   sw.learn("default", "10.0.5.1", "Ethernet4", mac9);
   EXPECT_TRUE(tells({hostHas("10.0.5.1", "Ethernet4", mac9, "default")}));
 
-  // Another router of the same virtual address.
+  // Another router that shares a virtual address is no duplicate.
   sw.at<Routing::Fhrp::VirtualRouterMacStatus>("routing/fhrp/vrMacStatus")->virtualRouterMacIs(EthAddr(virtualMac));
   sw.at<Ip::Status>("ip/status")->ipIntfStatus(IntfId("Ethernet1"))->usingVirtualAddrIs(true);
   sw.learn("blue", "10.0.2.1", "Ethernet1", virtualMac);
@@ -93,8 +93,9 @@ TEST_F(Duplicates, AHostHasAnAddressOfAnyPortOfItsVrf) {
   EXPECT_TRUE(tells({hostHas("10.0.2.2", "Ethernet1", mac9, "blue")}));
 }
 
-// A namespace gets its id last. Until then its ports must not be taken for the default one's.
-TEST_F(Duplicates, ANewVrfIsNotHeldAgainstAnothersHosts) {
+// A new namespace gets its id last. Until then its id is 0, like that of the default namespace. The VRF's ports must
+// not be compared with the hosts there.
+TEST_F(Duplicates, ANewVrfIsNotComparedWithHostsOfTheDefaultVrf) {
   auto const port = [&](VrfName const& ns, String const& device, String const& address) {
     sw.in(ns).ip("link add " + device + " index 4711 type veth peer name to" + device + " netns hosts");
     sw.in(ns).ip("address add " + address + " dev " + device);
@@ -113,7 +114,7 @@ TEST_F(Duplicates, ANewVrfIsNotHeldAgainstAnothersHosts) {
   EXPECT_TRUE(tells({}));
 }
 
-TEST_F(Duplicates, WhatIsThereAtTheStartIsTold) {
+TEST_F(Duplicates, DuplicatesThatExistAtTheStartAreReported) {
   setting->duplicateAddressDetectionLoggingIs(false);
   start();
   sw.learn("blue", "10.0.4.1", "Management1", mac9);
@@ -132,8 +133,8 @@ TEST_F(Duplicates, WhatIsThereAtTheStartIsTold) {
       tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
 }
 
-// No switch asks for it: the test makes a detector of its own that looks for virtual addresses, too.
-TEST_F(Duplicates, AVirtualAddressIsLookedForWhereItsRouteLeads) {
+// The agent doesn't check virtual addresses yet, so the test creates its own detector.
+TEST_F(Duplicates, AVirtualAddressIsCheckedWhereItsRouteLeads) {
   sw.port("blue", "Ethernet6", "10.0.6.1/24");
   U64 const fecId = 1ull << 32;
   auto const fecs = sw.mounted<Quarm::FibGen::ForwardingStatus>("forwardingGen/vrf/status/blue");
@@ -153,7 +154,7 @@ TEST_F(Duplicates, AVirtualAddressIsLookedForWhereItsRouteLeads) {
   auto const detector = Pelmo::make<Ipv4Dad::Ipv4DuplicateAddressDetectionSm>(inputs);
   EXPECT_TRUE(tells({}));
 
-  fecIs(IpGenAddr("10.0.2.254"));  // whom that concerns is looked at on a later turn
+  fecIs(IpGenAddr("10.0.2.254"));  // the affected neighbours are checked in a later turn
   auto const all = sw.at<VirtualIp::VirtualIpStatus>("routing/fhrp/virtualIpStatus");
   VirtualIp::VrfIpWithMaskPair const address{"blue", IpGenAddrWithMask("10.7.0.1/16")};
   auto const carriers = all->virtualIpIs(address);
@@ -171,14 +172,14 @@ TEST_F(Duplicates, AVirtualAddressIsLookedForWhereItsRouteLeads) {
 struct ByConnectedRoutes : Duplicates {
   ByConnectedRoutes() : Duplicates(false) {}
 };
-TEST_F(ByConnectedRoutes, NobodyIsTold) {
+TEST_F(ByConnectedRoutes, NothingIsReported) {
   start();
   sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
   EXPECT_TRUE(tells({}));
 }
 
-// Routers that share an address answer with one MAC, and only where an interface says that it is such an address. It
-// does not matter who comes first.
+// Routers that share an address answer with the same MAC. This MAC is accepted only if the interface's address is
+// marked as shared. It doesn't matter whether the address or the host is added first.
 TEST(SharedAddress, IsADuplicateUnlessTheVirtualRouterHasIt) {
   Log log;
   Ipv4Dad::Bed bed;
@@ -203,7 +204,7 @@ TEST(SharedAddress, IsADuplicateUnlessTheVirtualRouterHasIt) {
   }
 }
 
-TEST(Duplicate, IsToldWhenTheVrfGetsTheAddressAndNotWhenTheAddressBecomesThePrimaryOne) {
+TEST(Duplicate, IsReportedWhenTheVrfGetsTheAddressAndNotWhenTheAddressBecomesThePrimaryOne) {
   Log log;
   Ipv4Dad::Bed bed;
   bed.start();
@@ -223,7 +224,8 @@ TEST(Duplicate, IsToldWhenTheVrfGetsTheAddressAndNotWhenTheAddressBecomesThePrim
   EXPECT_EQ(log.taken(), told);
 }
 
-// Whatever has become of the interfaces, the hosts that are told of are those whose address one of them has now.
+// Changes the interfaces and their addresses at random. The detector must report those hosts whose address an interface
+// has now.
 struct RandomAddresses : testing::TestWithParam<unsigned> {
   Log log;
   Ipv4Dad::Bed bed;
@@ -273,7 +275,7 @@ struct RandomAddresses : testing::TestWithParam<unsigned> {
   }
 };
 
-TEST_P(RandomAddresses, AreThoseOfTheStatus) {
+TEST_P(RandomAddresses, AreReportedIfAnInterfaceHasThem) {
   bed.start();
   for (int round = 0; round < 50; ++round) {
     for (int i = 0; i < 10; ++i) step();
@@ -282,7 +284,7 @@ TEST_P(RandomAddresses, AreThoseOfTheStatus) {
         bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr(addr), nsId}, EthAddr(mac9)});
     }
     ASSERT_EQ(log.taken(), wanted()) << "round " << round;
-    if (round % 10 == 0) {  // the next one finds the same hosts there
+    if (round % 10 == 0) {  // a new detector finds the same hosts
       bed.start();
       Kuv::activityManager().pass(1);
       ASSERT_EQ(log.taken(), wanted()) << "round " << round;

@@ -1,4 +1,4 @@
-// What the detector of duplicate addresses reads, without a kernel: three VRFs, whose hosts are all on Ethernet7.
+// The inputs of the detector of duplicate addresses, without a kernel: three VRFs, whose hosts are all on Ethernet7.
 #pragma once
 
 #include "Arp/proxy/Ipv4DuplicateAddressDetectionSm.h"

@@ -1,4 +1,4 @@
-// What probes for IPv6 addresses leave behind, for how long, and who is told that an address is taken.
+// Which probes for IPv6 addresses are answered, and how long the neighbours stay that they create.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -10,7 +10,7 @@ namespace Arp {
 namespace {
 struct DadProxy : testing::Test, DadProxyBed {};
 
-TEST_F(DadProxy, WhoHasAnAddressKeepsItAndOthersAreTold) {
+TEST_F(DadProxy, AnswersProbesOnlyIfAnotherHostHasTheAddress) {
   EXPECT_FALSE(taken(first));
   EXPECT_EQ(input->ipv6({wanted, vlan10}).ethAddr, first);
   EXPECT_GE(input->ipv6({wanted, vlan10}).quickRefreshTime.value, 5u) << "while it probes it answers nobody";
@@ -37,8 +37,8 @@ TEST_F(DadProxy, WhoHasAnAddressKeepsItAndOthersAreTold) {
   EXPECT_TRUE(taken(first)) << "nobody knows whose it is";
 }
 
-// It is filled in slices, and an agent that starts may find many neighbors.
-TEST_F(DadProxy, NobodyLosesAnAddressWhileTheDirectoryIsFilled) {
+// The directory is filled in slices, and there may be many neighbours when the agent starts.
+TEST_F(DadProxy, DefendsAddressesWhileTheDirectoryIsFilled) {
   learned(wanted, first);
   Kovkit::SlicesOfOne const slices{true};
   auto const filling = Pelmo::make<KernelNetInfo::ArpIntfStatusManagerRoot>({kernel});
@@ -68,7 +68,7 @@ TEST_F(DadProxy, AnAddressThatTheKernelNeverLearnsIsDefendedForOneToTwoPeriods) 
       EXPECT_FALSE(taken(first, numbered(n)));
       pass(0.7);
     }
-    for (U32 n = 0; n < addresses; ++n) {  // n was probed so long ago
+    for (U32 n = 0; n < addresses; ++n) {  // age: seconds since the probe
       auto const age = 0.7 * (addresses - n);
       bool const defended = responder->installingIps()->ipToMacHas(numbered(n));
       EXPECT_TRUE(defended || age > 4.9) << age;
@@ -80,7 +80,7 @@ TEST_F(DadProxy, AnAddressThatTheKernelNeverLearnsIsDefendedForOneToTwoPeriods) 
   queue->yieldInTest = {};
 }
 
-TEST_F(DadProxy, AFloodOfProbesLeavesLittleAndNotForLong) {
+TEST_F(DadProxy, AFloodOfProbesCreatesFewNeighboursAndOnlyForSeconds) {
   U32 const known = 1000, probed = 100000;
   for (U32 n = 0; n < probed; ++n) {
     taken(first, numbered(n));
@@ -92,8 +92,9 @@ TEST_F(DadProxy, AFloodOfProbesLeavesLittleAndNotForLong) {
   EXPECT_EQ(input->ipv6().size(), known);
 }
 
-// What it has entered goes in slices, and anything may happen between two of them.
-TEST(ConfiguredDadProxy, LeavesNothingBehindAndANewOneTakesOverWhatIsStillThere) {
+// The neighbours that the proxy has entered are removed in slices. Between two slices, the configuration and the kernel
+// can change, and the proxy can be replaced.
+TEST(ConfiguredDadProxy, RemovesItsNeighboursUnlessANewOneTakesThemOver) {
   ConfiguredDadProxyBed bed;
   Kovkit::SlicesOfOne const slices;
   constexpr U32 neighbors = 10;
@@ -119,7 +120,7 @@ TEST(ConfiguredDadProxy, LeavesNothingBehindAndANewOneTakesOverWhatIsStillThere)
 
   bed.enabledIs(false);
   goesOn(1);
-  bed.proxies = {};  // the VRF has another one
+  bed.proxies = {};  // it is replaced during the removal
   bed.start();
   goesOn(2 * neighbors);
   EXPECT_EQ(known(), 0u);

@@ -1,4 +1,4 @@
-// Whom proxy ARP answers for, and why not: requests and verdicts, without a packet on any wire.
+// Which requests proxy ARP answers, and why it refuses the others. This needs no network.
 #include <gtest/gtest.h>
 
 #include "AgentBase/Toggle.h"
@@ -17,7 +17,7 @@ INSTANTIATE_TEST_SUITE_P(Engines, ProxyArpVerdict, testing::Bool(),
 String const yes, routable = "not routable", subnet = "not in the same subnet", announce = "announce",
                   vrrp = "handled by vrrp", receive = "receive route";
 
-TEST_P(ProxyArpVerdict, EveryRequestHasItsReason) {
+TEST_P(ProxyArpVerdict, AnswersOrGivesAReason) {
   struct {
     char const *what, *target;
     String proxy, local, both;
@@ -68,8 +68,8 @@ TEST_P(ProxyArpVerdict, EveryRequestHasItsReason) {
   EXPECT_EQ(verdict("10.0.2.5"), "");
 }
 
-// The address stays virtual until the last mask length has gone.
-TEST_P(ProxyArpVerdict, NobodyIsAnsweredForAVirtualAddress) {
+// An address with several mask lengths counts as virtual until the last one has been removed.
+TEST_P(ProxyArpVerdict, RequestsForVirtualAddressesAreNotAnswered) {
   auto const pair = [](char const* vrf, char const* address) {
     return VirtualIp::VrfIpWithMaskPair{vrf, IpGenAddrWithMask(address)};
   };

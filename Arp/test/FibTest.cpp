@@ -1,6 +1,6 @@
-// With the managers that go by the FIB's own routes: what routes and their FECs say, from their tables to the kernel.
+// Tests the managers that use the FIB's own routes, from the tables of routes and FECs to the kernel.
 //
-// The mirror writes the connected routes of blue's three ports; the tests write others.
+// The mirror writes the connected routes of blue's three ports; the tests write all others.
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
 #include <net/if.h>
@@ -15,7 +15,7 @@ namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 IntfId const ethernet1("Ethernet1"), ethernet2("Ethernet2"), ethernet3("Ethernet3"), ethernet5("Ethernet5");
 
-// What a VRF's kernel tells of its neighbours, by interface: as "ip monitor neigh" does.
+// Counts the neighbour events of a VRF's kernel on each interface. "ip monitor neigh" shows the same events.
 class KernelEvents {
  public:
   explicit KernelEvents(VrfName const& vrf) : vrf_(vrf) {
@@ -45,7 +45,7 @@ class KernelEvents {
 struct ByFib : testing::Test {
   ToggleOverride const engine{"ArpFibRefactor", false};
   Switch sw;
-  HostRoutes hostRoutes{sw};  // none goes while its neighbour is there
+  HostRoutes hostRoutes{sw};  // checks that none is removed while its neighbour is there
   ByFib() {
     sw.vrfIs("blue");
     for (String const number : {"1", "2", "3"})
@@ -66,7 +66,7 @@ struct ByFib : testing::Test {
   FecId const fec1 = 1ull << 40, fec2 = fec1.value + 1;
 };
 
-TEST_F(ByFib, ARouteThatComesBetweenMovesNobody) {
+TEST_F(ByFib, AMoreSpecificRouteChangesNothingInTheKernel) {
   sw.learn("blue", "10.0.1.9", "Ethernet1", mac2);
   sw.configure("Ethernet1", "10.0.1.10", mac7);
   sw.start();
@@ -97,7 +97,7 @@ TEST_F(ByFib, ARouteThatComesBetweenMovesNobody) {
   EXPECT_TRUE(sw.shows(both));
 }
 
-TEST_F(ByFib, WhoIsConfiguredFollowsTheInterfacesOfHisRoute) {
+TEST_F(ByFib, ConfiguredNeighboursFollowTheInterfacesOfTheirRoute) {
   auto const writer = Pelmo::make<InputConfig>();
   writer->sourceIs(50);
   writer->vrfIs("blue")->ipv4Is(InputConfigEntry{IpGenAddr("10.9.0.9"), IntfId(), EthAddr(mac7), 50, 0});
@@ -123,7 +123,7 @@ TEST_F(ByFib, WhoIsConfiguredFollowsTheInterfacesOfHisRoute) {
   EXPECT_EQ(sw.left, (Lines{"blue 10.9.0.8 Ethernet2", "blue 10.9.0.9 Ethernet2"}));
 }
 
-TEST_F(ByFib, ANextHopIsAskedForWhereItsRouteLeadsOrAClientSays) {
+TEST_F(ByFib, ANextHopIsMonitoredOnTheInterfacesOfItsRouteAndOfItsClients) {
   IpGenAddr const addr("10.9.0.20");
   auto const client = sw.mounted<ProactiveArp::ClientConfig>("arp/proactive/config/bfd");
   auto const isAskedForOn = [&](std::set<IntfId> const& wanted) {
@@ -149,7 +149,7 @@ TEST_F(ByFib, ANextHopIsAskedForWhereItsRouteLeadsOrAClientSays) {
   EXPECT_TRUE(isAskedForOn({ethernet3}));
 }
 
-TEST_F(ByFib, NobodyLivesOnAVirtualAddressButARouterOnItsOwnLink) {
+TEST_F(ByFib, AVirtualAddressHasNoNeighbourExceptALinkLocalRouter) {
   sw.learn("blue", "10.0.1.9", "Ethernet1", mac2);
   sw.configure("Ethernet1", "10.0.1.10", mac7);
   sw.learn("blue", "fe80::1", "Ethernet2", mac2);
@@ -175,7 +175,7 @@ TEST_F(ByFib, NobodyLivesOnAVirtualAddressButARouterOnItsOwnLink) {
   sw.pass(5);
   EXPECT_TRUE(sw.shows({configured, router}));
 
-  String const permanent = "blue fe80::1 Ethernet3 " + mac7 + " static";  // not the agent's
+  String const permanent = "blue fe80::1 Ethernet3 " + mac7 + " static";  // not added by the agent
   sw.in("blue").ip("neigh add fe80::1 lladdr " + mac7 + " dev Ethernet3");
   ASSERT_TRUE(sw.shows({configured, router, permanent}));
   virtualIps6->virtualIpIs({"blue", IpGenAddr("fe80::1")});
@@ -184,7 +184,7 @@ TEST_F(ByFib, NobodyLivesOnAVirtualAddressButARouterOnItsOwnLink) {
   EXPECT_TRUE(sw.shows({configured, router, permanent}));
 }
 
-TEST_F(ByFib, AFecOfTheTableThatAllShareReachesEachVrfThatUsesIt) {
+TEST_F(ByFib, ASharedFecReachesEachVrfThatUsesIt) {
   sw.at<L3::Config>("l3/config")->fecModeIs(2);
   sw.mirror = nullptr;
   sw.mirror = Pelmo::make<KernelMirror>(sw.services);

@@ -1,4 +1,4 @@
-// Ids and namespaces that pass from one VRF to another, told in any order.
+// Ids and namespaces move from one VRF to another, and the changes arrive in any order.
 #include "Arp/test/Switch.h"
 
 namespace Arp {
@@ -28,7 +28,7 @@ struct Handover : WithEitherEngine {
   }
 };
 
-TEST_P(Handover, WhoGetsTheIdOfAVrfKeepsItsNeighboursWhenThatVrfGoes) {
+TEST_P(Handover, AVrfWithTheFormerIdOfAnotherKeepsItsNeighboursWhenTheOtherIsRemoved) {
   sw.vrfIs("red");
   sw.port("red", "Ethernet3", "10.0.3.1/24");
   sw.learn("red", "10.0.3.2", "Ethernet3", mac2);
@@ -63,7 +63,7 @@ TEST_P(Handover, ARenamedVrfKeepsItsNamespaceWhenTheOldNameGoes) {
   ASSERT_TRUE(sw.shows({one, learned("azure 10.0.2.2 Ethernet2")}));
 }
 
-TEST_P(Handover, NobodyGetsTheIdOrTheNamespaceOfTheDefaultVrf) {
+TEST_P(Handover, NoVrfCanTakeTheIdOrTheNamespaceOfTheDefaultVrf) {
   sw.start();
   ASSERT_TRUE(sw.shows({one, two}));
   names()->vrfNameToIdIs("blue", 0);
@@ -78,7 +78,7 @@ TEST_P(Handover, NobodyGetsTheIdOrTheNamespaceOfTheDefaultVrf) {
   EXPECT_TRUE(sw.shows({one, learned("default 10.0.5.2 Ethernet5")}));
 }
 
-TEST_P(Handover, AVrfMayEndWhileItIsMade) {
+TEST_P(Handover, AVrfMayBeRemovedWhileItIsCreated) {
   auto const served = sw.at<InputStatus>("arp/input/status");
   auto const watch = served->vrfChanged().watch([&](VrfName const& vrf) {
     if (vrf == "blue" && served->vrfHas(vrf)) sw.vrfs()->vrf(vrf)->stateIs({});

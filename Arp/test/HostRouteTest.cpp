@@ -1,5 +1,5 @@
-// Every resolved neighbour has its host route, in its own VRF and in each VRF that shows its prefix too, whichever
-// routes the neighbour managers go by.
+// Every resolved neighbour has a host route in its own VRF, and a copy in each VRF into which its connected route is
+// leaked. This is the same with both neighbour engines.
 #include <algorithm>
 
 #include "Arp/test/HostRoutes.h"
@@ -18,7 +18,7 @@ struct HostRoute : testing::TestWithParam<bool> {
   void forget(VrfName const& vrf, String const& addr, String const& device) {
     sw.in(vrf).ip("neigh del " + addr + " dev " + device);
   }
-  // A route without gateway, as both kinds of managers see it.
+  // Adds a route without a gateway to the tables of both engines.
   void routeIs(VrfName const& vrf, char const* prefix, std::vector<IntfId> const& intfs) {
     std::vector<Quarm::Fib::GenVia> vias;
     for (auto const intfId : intfs) vias.push_back({{}, intfId});
@@ -85,8 +85,8 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbor) {
   EXPECT_TRUE(routes.show({}));
 }
 
-// It is written after its neighbor, and the agent may be killed in between.
-TEST_P(HostRoute, ComesWithTheNextAgentWhenTheLastOneLeftItOut) {
+// A host route is written after its neighbor, and the agent may be killed in between.
+TEST_P(HostRoute, IsAddedByTheNextAgentIfItIsMissing) {
   sw.port("default", "Ethernet1", "10.0.1.1/24 2001:db8::1/64");
   sw.port("default", "Management1", "10.0.9.1/24");
   sw.start();
@@ -104,7 +104,7 @@ TEST_P(HostRoute, ComesWithTheNextAgentWhenTheLastOneLeftItOut) {
   EXPECT_TRUE(routes.show(all));
 }
 
-TEST_P(HostRoute, StaysWhenTheAgentEndsAndGoesWithAVrfThatGoesThen) {
+TEST_P(HostRoute, StaysWhenTheAgentEndsUnlessItsVrfIsRemoved) {
   sw.vrfIs("blue");
   sw.port("blue", "Ethernet2", "10.0.2.1/24");
   sw.port("default", "Ethernet1", "10.0.1.1/24");
@@ -118,7 +118,7 @@ TEST_P(HostRoute, StaysWhenTheAgentEndsAndGoesWithAVrfThatGoesThen) {
   EXPECT_EQ(routes.shown(), Lines{inDefault});
 }
 
-TEST_P(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
+TEST_P(HostRoute, IsUsedIfItsInterfaceIsConfiguredForHostRoutes) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("default", "Ethernet2", "10.0.2.1/24");
   auto const setting = intf(e1);
@@ -142,7 +142,7 @@ TEST_P(HostRoute, IsToBeUsedWhenItsInterfaceSaysSo) {
   EXPECT_EQ(routes.written, Lines(2, "default 10.0.1.9 Ethernet1"));
 }
 
-TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
+TEST_P(HostRoute, IsCopiedIntoEachVrfIntoWhichItsPrefixIsLeaked) {
   for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
   sw.port("red", "Ethernet2", "10.0.2.1/24");
   sw.port("green", "Ethernet3", "10.0.2.1/24");
@@ -164,7 +164,8 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   forget("red", "10.0.2.4", "Ethernet2");
   EXPECT_TRUE(show(copies));
 
-  // Blue's own route of the prefix decides: it does not lead there, then it does.
+  // Blue now has its own route for the prefix. So there is a copy only if this route leads to the neighbour's
+  // interface.
   for (auto const& intfs : {std::vector<IntfId>(), {e3}}) {
     routeIs("blue", "10.0.2.0/24", intfs);
     EXPECT_TRUE(show({copies[1]}));
@@ -174,7 +175,8 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   routeDel("blue", "10.0.2.0/24");
   EXPECT_TRUE(show(copies));
 
-  // A VRF that comes back shows who has come meanwhile, also while another one has no routes yet.
+  // When a VRF is added again, it gets copies for the neighbours that were learned in the meantime. This works even
+  // while another VRF has no routes yet.
   sw.fibReadyIs("late", false);
   sw.vrfIs("late");
   sw.fibReadyIs("late", false);
@@ -193,14 +195,14 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfThatShowsItsPrefix) {
   for (VrfName const vrf : {"blue", "default"}) leakDel("10.0.2.0/24", vrf);
   EXPECT_TRUE(show({}));
 
-  // What no prefix of the family is, is nobody's.
+  // Leaks are ignored if their prefix is invalid, or belongs to the other address family.
   leaks->routeLeakedToVrfIs({{routes.idOf("blue"), Prefix({}, Prefix::noRoute)}, routes.idOf("red")});
   leaks->routeLeakedToVrfIs({{routes.idOf("blue"), Ip6Prefix("2001:db8::/64")}, routes.idOf("red")});
   sw.pass(10);
   EXPECT_TRUE(show({}));
 }
 
-TEST_P(HostRoute, OfIpv6IsCopiedWhereItsOwnTableSaysSo) {
+TEST_P(HostRoute, OfIpv6IsCopiedAccordingToItsOwnLeakTable) {
   for (VrfName const vrf : {"blue", "red"}) sw.vrfIs(vrf);
   sw.port("red", "Ethernet2", "2001:db8::1/64");
   auto const leaks6 = sw.mounted<Routing::ConnectedRouteLeakStatus>("routing6/connectedRouteLeakStatus");
@@ -233,8 +235,9 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   routes.left.clear();
   sw.stop();
 
-  // One host is gone, one is new, one is no longer configured, one has never been there, and an interface is in another
-  // VRF. Blue has no routes yet, green no id.
+  // While no agent is running, one host leaves, one is new, and one is no longer configured. There is a host route
+  // without a neighbour, and an interface moves to another VRF. When the next agent starts, blue has no routes yet, and
+  // green has no id.
   forget("default", "10.0.1.3", "Ethernet1");
   sw.unconfigure("Ethernet1", "10.0.1.7");
   routes.v4->attachedRouteIs({{VrfId(0), IpGenAddr("10.0.1.99"), e1}, VrfId(0), true});
@@ -263,7 +266,7 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
   EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 6; }));
 }
 
-TEST_P(HostRoute, GoesWithItsVrfAlsoWhileNoAgentServesIt) {
+TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
   sw.vrfIs("blue");
   sw.vrfIs("red");
   sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
@@ -321,7 +324,7 @@ INSTANTIATE_TEST_SUITE_P(ByFib, HostRoute, testing::Values(false));
 
 struct HostRouteByFib : HostRoute {};
 
-TEST_P(HostRouteByFib, FollowsItsNeighborBelowAnotherRoute) {
+TEST_P(HostRouteByFib, FollowsItsNeighborToAnotherRoute) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.start();
   sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
@@ -333,7 +336,7 @@ TEST_P(HostRouteByFib, FollowsItsNeighborBelowAnotherRoute) {
     String flag;
   } const others[] = {{"10.0.1.8/29", e1, "host"},
                       {"10.0.1.9/32", e1, "no host"},
-                      {"10.0.1.9/32", IntfId("DynamicTunnel1"), "no host"}};  // it stays below the /24
+                      {"10.0.1.9/32", IntfId("DynamicTunnel1"), "no host"}};  // the neighbor stays under the /24
   for (auto const& [prefix, via, flag] : others) {
     routeIs("default", prefix, {via});
     sw.pass(1);
@@ -346,7 +349,7 @@ TEST_P(HostRouteByFib, FollowsItsNeighborBelowAnotherRoute) {
   EXPECT_TRUE(routes.show({}));
 }
 
-TEST_P(HostRouteByFib, IsLeftAloneWhileTheRouteAboveItComesChangesAndGoes) {
+TEST_P(HostRouteByFib, IsNotWrittenAgainWhenTheRouteAboveItChanges) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.configure("Ethernet1", "10.0.1.10", mac3);
   sw.start();

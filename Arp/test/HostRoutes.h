@@ -1,4 +1,4 @@
-// The host routes of a switch, and a watch that none of them goes while its neighbour is there.
+// The host routes of a switch. It also checks that no host route is removed while its neighbour is still there.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,8 @@ struct HostRoutes {
   }
   ~HostRoutes() { EXPECT_EQ(missed, Lines()); }
 
-  // "blue 10.0.2.2 Ethernet2 from blue host"; or "... no host" when it is not to be used as a host route.
+  // Lines such as "blue 10.0.2.2 Ethernet2 from blue host", or "... no host" if the row is not to be used as a host
+  // route.
   Lines shown() const {
     Lines lines;
     for (auto const& table : {v4, v6}) {
@@ -33,8 +34,9 @@ struct HostRoutes {
     return false;
   }
 
-  // What is to be shown at rest, by neighbour table, connected routes, leaks and settings. Copies into a VRF that is
-  // not served are left out of both, and so are the flags of neighbours that need no route: they keep what came last.
+  // The expected host routes once everything has settled, calculated from the neighbour table, connected routes, leaks
+  // and settings. Two things are left out here and in atRest(): copies in a VRF that isn't served, and the flags of
+  // neighbours that need no route, because these flags keep their last value.
   Lines wanted() const {
     std::map<Routing::AttachedRouteKey, String> all;
     for (auto const* neighbors : {&sw.table->arpEntry_, &sw.table->neighborEntry_}) {

@@ -1,4 +1,4 @@
-// The hosts and the recorder on which tests of the whole agent stand.
+// Tests the hosts and the recorder that the tests of the whole agent use.
 #include "Arp/test/Switch.h"
 
 namespace Arp {

@@ -1,5 +1,5 @@
-// A hundred VRFs come and go, each with neighbours, next hops, routes and FECs of its own, while the managers go by the
-// FIB's routes. The agent's state is as large as before, and names none of them.
+// Adds and removes a hundred VRFs while the managers use the FIB's routes. Each VRF has its own neighbours, next hops,
+// routes and FECs. Afterwards, the agent's state must be as large as before, and must not contain the VRFs' names.
 #include <algorithm>
 
 #include "Arp/test/Switch.h"

@@ -1,4 +1,4 @@
-// Hosts ask for addresses that others have, and the switch answers as configured.
+// Hosts request the addresses of other hosts, and the switch answers as configured.
 #include <dirent.h>
 #include <sys/resource.h>
 
@@ -26,7 +26,8 @@ struct Proxies : testing::Test {
     ipConfig->ipIntfConfigIs(intfId)->proxyArpEnabledIs(enabled);
     virtualMacs->virtualMacIs(intfId, {true, mac, mac});
   }
-  // The host asks until it has an answer, and has forgotten what it knew.
+  // Deletes what the host knows about the address, and lets the host request it until there is an answer. Returns the
+  // MAC.
   String answer(Host const& host, String const& addr) {
     String lladdr;
     auto const forget = [&] { host.in.ip("neigh replace " + addr + " dev eth0 nud none"); };
@@ -40,12 +41,12 @@ struct Proxies : testing::Test {
     });
     return lladdr;
   }
-  // The host asks again whom it knows, by the MAC that it was told.
+  // Lets the host check an address with a request to the MAC that it knows. True if it gets an answer.
   bool isConfirmed(Host const& host, String const& addr, EthAddr mac) {
     host.in.ip("neigh replace " + addr + " lladdr " + mac.stringValue() + " dev eth0 nud probe");
     return sw.comes([&] { return host.in.ip("neigh show " + addr).find("REACHABLE") != String::npos; });
   }
-  // The request has come to the proxy, and it has answered nobody.
+  // True if the proxy receives the host's request, but doesn't answer it.
   template <class Responder> bool ignored(Responder const& responder, Host const& host, String const& addr) {
     auto const& counters = *responder();
     auto const before = counters.numIntfIgnored(ethernet1), sent = counters.numSent();
@@ -84,7 +85,7 @@ struct ProxyArpOfEitherEngine : Proxies, testing::WithParamInterface<bool> {
 };
 INSTANTIATE_TEST_SUITE_P(ByFib, ProxyArpOfEitherEngine, testing::Bool());
 
-TEST_P(ProxyArpOfEitherEngine, AnswersForWhoIsBehindAnotherPort) {
+TEST_P(ProxyArpOfEitherEngine, AnswersForHostsBehindAnotherPort) {
   Host& host = sw.host("blue", "Ethernet1", "10.0.1.1/24", "10.0.1.9/8");
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   gateway("10.3.0.0/16", ethernet2, 1ull << 32);
@@ -132,8 +133,8 @@ struct NoFreeDescriptor {
   ~NoFreeDescriptor() { setrlimit(RLIMIT_NOFILE, &before); }
 };
 
-TEST_F(Proxies, AVrfHasWhatItsProxyNeedsOnlyWhileItIsConfigured) {
-  sw.at<L3::Config>("l3/config")->fecModeIs(2);  // one forwarding table for all
+TEST_F(Proxies, AVrfOpensTablesAndSocketsOnlyWhileProxyArpIsConfigured) {
+  sw.at<L3::Config>("l3/config")->fecModeIs(2);  // one forwarding table for all VRFs
   sw.mirror = nullptr;
   sw.mirror = Pelmo::make<KernelMirror>(sw.services);
   sw.vrfIs("red");
@@ -177,7 +178,7 @@ TEST_F(Proxies, AVrfHasWhatItsProxyNeedsOnlyWhileItIsConfigured) {
 
 TEST_F(Proxies, SolicitationsAreAnsweredForPrefixesAndTheLocalSubnet) {
   auto const status = sw.at<ProxyNdStatus>("arp/proxyNdStatus");
-  status->proxyNdIntfStatusIs("Ethernet7")->proxyNdEnabledIs(true);  // of an earlier agent
+  status->proxyNdIntfStatusIs("Ethernet7")->proxyNdEnabledIs(true);  // left by an earlier agent
   auto const config = arpConfig->arpIntfConfigIs("Ethernet1");
   arpConfig->arpIntfConfigIs("no such port")->localProxyNdEnabledIs(true);
   arpConfig->arpIntfConfigIs("Ethernet2")->dadProxyEnabledIs(true);
@@ -209,7 +210,7 @@ TEST_F(Proxies, SolicitationsAreAnsweredForPrefixesAndTheLocalSubnet) {
   EXPECT_FALSE(ndResponder()() || status->proxyNdIntfStatusHas("Ethernet1"));
 }
 
-// Two hosts that cannot see each other, and whose kernels look whether an address is taken.
+// Two hosts that are isolated from each other. Their kernels check whether an address is already in use.
 struct Vlan : Proxies {
   Host *first = nullptr, *second = nullptr;
   void start() {
@@ -232,7 +233,7 @@ struct Vlan : Proxies {
     ASSERT_TRUE(sw.comes([&] { return vrf("blue") && vrf("blue")->proxies() && dad(); }));
   }
   Ptr<Ipv6DadProxyResponderSm> dad() { return vrf("blue")->proxies()->proxyNdSm()->ipv6DadProxyResponderSm(); }
-  // What the host's kernel finds: whether it may have the address.
+  // Adds the address to the host. True if the host's kernel finds that it isn't in use yet.
   bool good(Host const& host, String const& addr) {
     host.in.ip("addr add " + addr + "/64 dev eth0");
     String state;
@@ -268,7 +269,7 @@ TEST_F(Vlan, TheSecondHostLearnsThatAnAddressIsTaken) {
   EXPECT_FALSE(good(*second, addr));
 }
 
-TEST_F(Vlan, AProbeForTheSwitchItselfLeavesNothing) {
+TEST_F(Vlan, AProbeForAnAddressOfTheSwitchCreatesNoNeighbour) {
   sw.at<VirtualIp::VirtualIp6Status>("routing6/fhrp/virtualIpStatus")->virtualIpIs({"blue", IpGenAddr("2001:db8::5")});
   start();
   auto const addresses = sw.in("blue").ip("-6 -o addr show dev Vlan10 scope link");
@@ -286,8 +287,8 @@ TEST_F(Vlan, AProbeForTheSwitchItselfLeavesNothing) {
   }
 }
 
-// The input pipeline needs some turns to begin upon the other one, and a VRF may be looked at meanwhile.
-TEST_F(Proxies, AnotherInputForWhatTheyEnterWaitsForThePipeline) {
+// When its inputs are replaced, the input pipeline restarts a few turns later. Meanwhile, a VRF may be processed.
+TEST_F(Proxies, ANewInputConfigurationIsUsedOnceThePipelineHasIt) {
   sw.start();
   ASSERT_TRUE(runs("blue"));
   auto const blue = vrf("blue");
@@ -301,7 +302,7 @@ TEST_F(Proxies, AnotherInputForWhatTheyEnterWaitsForThePipeline) {
   EXPECT_TRUE(sw.comes([&] { return blue->proxies() && blue->proxies()->proxyNdSm() != before; }));
 }
 
-TEST_F(Proxies, APortIsProxiedWhereItIsAndNothingHoldsADeletedVrf) {
+TEST_F(Proxies, APortIsServedInItsNewVrfAndADeletedVrfIsReleased) {
   sw.vrfIs("red");
   Host& host = sw.host("blue", "Ethernet1", "10.0.1.1/24 2001:db8:1::1/64", "10.0.1.9/8");
   Host& other = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");

@@ -1,6 +1,10 @@
-// Whatever has happened to a switch, at rest its neighbour table is the one that a new agent would make, those age who
-// are learned there, and the host routes are what table, connected routes, leaks and settings say. Half of the runs cut
-// all long work into slices of one item, and in half the neighbour managers go by the FIB's own routes.
+// Changes a switch at random. Once everything has settled, the following must be true:
+//
+//   - The neighbour table is the one that a new agent would create.
+//   - Exactly the learned neighbours in it are aging.
+//   - The host routes match the neighbour table, connected routes, leaks and settings.
+//
+// In half of the runs, long work is done in slices of one item. In half of them, the managers use the FIB's own routes.
 #include <algorithm>
 #include <random>
 
@@ -16,7 +20,7 @@ struct Random : testing::TestWithParam<unsigned> {
   HostRoutes routes{sw};
   Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
   std::mt19937 random{GetParam()};
-  String log;  // what has happened
+  String log;  // the changes so far
   U32 lastVrfId = 100;
 
   unsigned any(unsigned below) { return random() % below; }
@@ -27,14 +31,14 @@ struct Random : testing::TestWithParam<unsigned> {
     note("{}: {}", vrf, command);
     try {
       sw.in(vrf).ip(command);
-    } catch (std::runtime_error const&) {  // it was so already
+    } catch (std::runtime_error const&) {  // there was nothing to change
     }
   }
   void rename(VrfName const& vrf, String const& device, String const& name) {
     note("{}: {} becomes {}", vrf, device, name);
     if (sw.in(vrf).ifIndex(device)) sw.in(vrf).rename(device, name);
   }
-  // The kernel takes a second to give a device that has come up its own IPv6 address.
+  // When a device comes up, the kernel takes a second to give it an IPv6 address.
   bool isAddressed(VrfName const& vrf) {
     String const device = " dev " + port(vrf);
     return sw.in(vrf).ip("link show up" + device).empty() ||
@@ -45,7 +49,7 @@ struct Random : testing::TestWithParam<unsigned> {
     EXPECT_TRUE(sw.comes([&] { return isAddressed("blue") && isAddressed("red"); }));
     for (int i = 0; i < 60; ++i) {
       sw.pass(1);
-      poll(nullptr, 0, 1);  // the kernel's events come
+      poll(nullptr, 0, 1);  // gives the kernel's events time to arrive
     }
     auto const now = sw.shown();
     auto learned = now;
@@ -53,7 +57,7 @@ struct Random : testing::TestWithParam<unsigned> {
     EXPECT_EQ(aging(), learned) << log;
     return now;
   }
-  Lines aging() {  // as shown() has them
+  Lines aging() {  // in the format of shown()
     Lines lines;
     for (auto const& monitor : sw.agent->vrfRootSm()->allArpMonitorSms()) {
       for (auto const& [intfId, intf] : monitor->arpMonitorIntfSm()) {
@@ -66,7 +70,7 @@ struct Random : testing::TestWithParam<unsigned> {
     std::sort(lines.begin(), lines.end());
     return lines;
   }
-  // Others in their place that say the same.
+  // Replaces the configuration and the list of VRFs by new objects with the same content.
   void exchange() {
     note("the configuration and the list of VRFs are exchanged");
     auto const list = Cell::path("ip/vrf/status/local", 0);
@@ -108,7 +112,7 @@ void Random::step() {
     case 9:
       note("another agent");
       sw.stop();
-      sw.start();  // what goes before it has looked is nobody's
+      sw.start();  // removals before it is built would go unnoticed
       return void(sw.comes([&] { return sw.agent->isBuilt(); }));
     case 13: return exchange();
     case 14:

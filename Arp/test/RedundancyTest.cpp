@@ -40,7 +40,7 @@ struct Redundancy : WithEitherEngine {
 TEST_P(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   Lines const standbyTimers{"720000", "60", "60", "720000", "60", "60"};
   Lines const activeTimers{"2147483000", "2147483", "2147483", "2147483000", "2147483", "2147483"};
-  auto const served = sw.at<InputStatus>("arp/input/status");  // by the active supervisor
+  auto const served = sw.at<InputStatus>("arp/input/status");  // written by the active supervisor
   sw.supervisor(3, 3);
   sw.start();
   ASSERT_TRUE(sw.shows(inDefault));
@@ -61,7 +61,7 @@ TEST_P(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   ASSERT_TRUE(sw.comes([&] { return timers() == activeTimers; })) << testing::PrintToString(timers());
   EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
 
-  // There is no way back, also not when everything is built once more.
+  // An active agent never becomes a standby again, not even when all its parts are rebuilt.
   sw.supervisor(3, 3);
   sw.services.stateDatabase->entityDel("arp/config");
   sw.at<Config>("arp/config");
@@ -75,8 +75,8 @@ TEST_P(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_P(Redundancy, WhileItWaitsForItsRoutesItGoesOnMirroring) {
-  sw.learn("blue", "10.9.9.9", "Ethernet2", mac2);  // no route leads there
+TEST_P(Redundancy, AStandbyThatTakesOverMirrorsNeighboursUntilItsRoutesAreReady) {
+  sw.learn("blue", "10.9.9.9", "Ethernet2", mac2);  // no route covers it
   String const stray = "blue 10.9.9.9 Ethernet2 ", late = "blue 10.0.2.3 Ethernet2 ";
   auto mirrored = learned, settled = all;
   mirrored.push_back(stray + mac2 + " learned");
@@ -95,7 +95,7 @@ TEST_P(Redundancy, WhileItWaitsForItsRoutesItGoesOnMirroring) {
   EXPECT_EQ(sw.left, Lines{"blue 10.9.9.9 Ethernet2"});
 }
 
-TEST_P(Redundancy, AStandbyThatLearnsItsRoleLateIsOne) {
+TEST_P(Redundancy, AnAgentBecomesAStandbyEvenIfItsRoleIsSetLate) {
   sw.supervisor(0, 1);
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return sw.agent->agentRunMode()->isActive(); }));

@@ -1,4 +1,4 @@
-// What the operator sees of the neighbour table.
+// The records of neighbour changes that the operator sees.
 #include <algorithm>
 
 #include "Arp/test/Switch.h"

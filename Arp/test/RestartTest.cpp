@@ -1,4 +1,4 @@
-// The agent ends and another one goes on; what it reads is mounted late, again, or exchanged.
+// The agent is restarted, or its inputs are mounted late, mounted again, or replaced.
 #include <algorithm>
 #include <filesystem>
 
@@ -21,7 +21,7 @@ struct Restart : WithEitherEngine {
     sw.configure("Ethernet1", "10.0.1.7", mac7);
     sw.configure("Ethernet2", "10.0.2.7", mac7);
   }
-  // Those of both VRFs, by their addresses' last number.
+  // The configured neighbours of both VRFs, and their learned ones, given by the last number of their addresses.
   static Lines neighbors(std::vector<String> const& learned) {
     Lines lines{"default 10.0.1.7 Ethernet1 " + mac7 + " static", "blue 10.0.2.7 Ethernet2 " + mac7 + " static"};
     for (auto const& addr : learned) {
@@ -32,7 +32,7 @@ struct Restart : WithEitherEngine {
   }
 };
 
-TEST_P(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
+TEST_P(Restart, TheNextAgentAppliesMissedChangesAndNothingElse) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.stop();
@@ -48,7 +48,7 @@ TEST_P(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
   std::sort(sw.left.begin(), sw.left.end());
   EXPECT_EQ(sw.left, (Lines{"blue 10.0.2.3 Ethernet2", "default 10.0.1.3 Ethernet1"}));
 
-  // A third one has not yet learned of blue's namespace when blue goes.
+  // A third agent doesn't know blue's namespace yet when blue is removed.
   sw.stop();
   auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
   namespaces->nsMapDel({"blue"});
@@ -59,7 +59,7 @@ TEST_P(Restart, TheNextAgentPutsRightWhatChangedAndNothingElse) {
   EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3u; }));
 }
 
-TEST_P(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
+TEST_P(Restart, InputsThatAreMountedLateOrAgainAreUsed) {
   sw.start();
   sw.runner->mountsComplete(Statehub::mountFailure_);
   EXPECT_FALSE(sw.agent->root());
@@ -89,7 +89,7 @@ TEST_P(Restart, WhatIsMountedLateOrAgainIsTakenUp) {
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
-TEST_P(Restart, ANewIpv4ManagerForgetsNoIpv6Neighbour) {
+TEST_P(Restart, ANewIpv4ManagerKeepsTheIpv6Neighbours) {
   sw.in("blue").ip("link set Ethernet2 down");  // without IPv6 addresses
   sw.configure("Ethernet2", "fe80::7", mac7);
   sw.start();
@@ -103,11 +103,11 @@ TEST_P(Restart, ANewIpv4ManagerForgetsNoIpv6Neighbour) {
   EXPECT_TRUE(sw.comes([&] { return sw.inKernel("blue", "fe80::7", mac7); }));
 }
 
-TEST_P(Restart, WhatCannotBeMountedIsMountedAgain) {
+TEST_P(Restart, FailedMountsAreRetried) {
   auto const other = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");  // another process
   auto const path = "routing/attachedRouteStatus";
   ASSERT_TRUE(other->doMount(path, Kuv::typeName<Routing::AttachedRouteStatus>(), {true, {}}));
-  auto const summary = "routing/routeSummary/arp";  // read by this engine only: it holds up nobody else
+  auto const summary = "routing/routeSummary/arp";  // needed only with byFib
   ASSERT_TRUE(other->doMount(summary, Kuv::typeName<Routing::RouteSummary::AllVrfRouteSummary>(), {true, {}}));
   sw.start();
   sw.pass(20);
@@ -122,7 +122,7 @@ TEST_P(Restart, WhatCannotBeMountedIsMountedAgain) {
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
 }
 
-TEST_P(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
+TEST_P(Restart, AVrfThatIsMissingInANewListOfVrfsIsRemoved) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   auto const manager = sw.agent->root()->manager(Kovnet::ipv4());
@@ -148,12 +148,12 @@ TEST_P(Restart, AVrfThatGoesTogetherWithTheListOfVrfsLeavesNothing) {
   EXPECT_EQ(sw.agent->root()->manager(Kovnet::ipv4()), manager);
 }
 
-TEST_P(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
+TEST_P(Restart, NeighboursUnderUnusedVrfIdsAreRemoved) {
   auto const entry = [&](VrfId vrfId) {
     sw.table->arpEntryIs({{vrfId, IpAddr("10.0.9.9"), IntfId("Ethernet2")}, EthAddr(mac2), false, 1});
   };
-  sw.vrfIds->vrfIs({502, "blue"});   // formerly
-  sw.vrfIds->vrfIs({503, "later"});  // not yet there
+  sw.vrfIds->vrfIs({502, "blue"});   // its former id
+  sw.vrfIds->vrfIs({503, "later"});  // a VRF that doesn't exist yet
   for (VrfId const vrfId : {501, 502, 503}) entry(vrfId);
   auto const agent = Pelmo::make<Agent>();
   Lines told;
@@ -169,7 +169,7 @@ TEST_P(Restart, WhatStandsUnderAnIdThatNobodyHasLeaves) {
   EXPECT_EQ(told, (Lines{"501 0.0.0.0/255", "502 0.0.0.0/255"}));
 }
 
-TEST_P(Restart, AVrfThatIsNoLongerActiveLeavesNobody) {
+TEST_P(Restart, AVrfThatIsNoLongerActiveLosesItsNeighbours) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.stop();
@@ -178,7 +178,7 @@ TEST_P(Restart, AVrfThatIsNoLongerActiveLeavesNobody) {
   EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
 }
 
-TEST_P(Restart, AVrfThatHasGoneMayKeepItsIdForAMoment) {
+TEST_P(Restart, ARemovedVrfMayKeepItsIdForAMoment) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.stop();
@@ -187,7 +187,7 @@ TEST_P(Restart, AVrfThatHasGoneMayKeepItsIdForAMoment) {
   EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
 }
 
-TEST_P(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
+TEST_P(Restart, ANewDirectoryOfWritersAddsItsNeighboursAndRemovesNone) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.services.stateDatabase->entityDel("arp/input/config");
@@ -202,8 +202,8 @@ TEST_P(Restart, AnotherDirectoryOfWritersBringsItsNeighboursAndTakesNobody) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-// The input pipeline needs some turns to begin upon the other one, and a VRF may be looked at meanwhile.
-TEST_P(Restart, AnotherRecordOfWhatIsInstalledDisturbsNobody) {
+// When its inputs are replaced, the input pipeline restarts a few turns later. Meanwhile, a VRF may be processed.
+TEST_P(Restart, ANewTableOfInstalledNeighboursAffectsNoNeighbour) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.services.stateDatabase->entityDel("arp/input/status");
@@ -219,7 +219,7 @@ TEST_P(Restart, AnotherRecordOfWhatIsInstalledDisturbsNobody) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-// Objects that hold each other are found by the sanitizers.
+// Looks only for open descriptors and tables. Objects that keep each other alive are found by the sanitizers.
 TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
   auto const open = [] {  // descriptors, and tables in memory
     std::ifstream maps("/proc/self/maps");
@@ -236,7 +236,7 @@ TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
     }
     return open();
   };
-  Pelmo::standardError();  // is opened with the first message, whenever that comes
+  Pelmo::standardError();  // opened now, instead of with the first message
   auto const afterTheFirst = runs(1);
   EXPECT_EQ(runs(100), afterTheFirst);
 }

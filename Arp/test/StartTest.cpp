@@ -1,4 +1,4 @@
-// How the agent comes to life, and each VRF with its routes.
+// The start of the agent, and of each VRF when its routes are ready.
 #include "Arp/kernel/ProcSys.h"
 #include "Arp/test/Switch.h"
 
@@ -40,7 +40,7 @@ TEST_P(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
   EXPECT_NE(state.find("blue"), String::npos);
 }
 
-struct ByConnectedRoutes : Start {};  // by the FIB's own nobody waits for them
+struct ByConnectedRoutes : Start {};  // the other engine doesn't wait for the routes
 INSTANTIATE_TEST_SUITE_P(Start, ByConnectedRoutes, testing::Values(false));
 
 TEST_P(ByConnectedRoutes, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored) {
@@ -59,7 +59,7 @@ TEST_P(ByConnectedRoutes, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored)
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_P(ByConnectedRoutes, AFamilyWhoseRoutesAreNotInOrderYetIsMirroredMeanwhile) {
+TEST_P(ByConnectedRoutes, AnAddressFamilyIsMirroredUntilItsTrieIsReady) {
   sw.fibReadyIs("default", false);
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return sw.agent->root() && sw.agent->root()->arpIp6StatusStandbyManager(); }));

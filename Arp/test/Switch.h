@@ -1,4 +1,5 @@
-// A switch for tests of the whole agent: VRFs with ports, a host beside each, and an agent that starts and ends.
+// A switch for tests of the whole agent: VRFs with ports, a host at the other end of each cable, and an agent that the
+// test starts and stops.
 //
 //   Switch sw;
 //   sw.vrfIs("blue");
@@ -7,21 +8,22 @@
 //   sw.start();
 //   EXPECT_TRUE(sw.shows({"blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 static"}));
 //
-// A host that answers, and what goes over its cable:
+// A host that answers requests, and a recorder of the packets on its cable:
 //
 //   Host& host = sw.host("blue", "Ethernet3", "10.0.3.1/24 2001:db8::1/64", "10.0.3.9/24 2001:db8::9/64");
 //   Recorder wire(host.port);
 //   host.answersIs(false);
 //   EXPECT_TRUE(sw.comes([&] { return wire.sent(Frame::request).size() == 3; }));
 //
-// A scenario that holds for both neighbour engines:
+// A test that runs with both neighbour engines:
 //
 //   struct Restart : WithEitherEngine { Switch sw; };
 //   TEST_P(Restart, ...) { ... byFib ... }
 //   INSTANTIATE_TEST_SUITE_P(Engine, Restart, testing::Bool(), engineName);
 //
-// Kernel, tables and state database are real and outlive the agent. Time is the tests' own: it moves a little with
-// every look of comes(), and by pass(). What leaves the neighbour table even for a moment is in `left`.
+// The kernel, the tables and the state database are real, and outlive the agent. The agent's clock is controlled by the
+// test: it moves in pass(), and a little with each check in comes(). `left` lists the neighbours that have left the
+// neighbour table, even if only for a moment.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -41,30 +43,31 @@ namespace Arp {
 using Lines = std::vector<String>;
 
 struct WithEitherEngine : testing::TestWithParam<bool> {
-  bool const byFib = GetParam();  // the managers go by the FIB's own routes
+  bool const byFib = GetParam();  // the managers use the FIB's own routes
   ToggleOverride const engine{"ArpFibRefactor", !byFib};
 };
 inline String engineName(testing::TestParamInfo<bool> const& info) {
   return info.param ? "byFibRoutes" : "byConnectedRoutes";
 }
 
-// In a namespace of its own, where its device is "eth0". Its kernel answers for its addresses, and resolves others.
+// A host in a namespace of its own, with the device "eth0". The kernel there answers for the host's addresses, and
+// resolves others.
 struct Host {
   Host(Net::Namespace const& of, String const& device, String const& portAddress, String const& address)
       : in("host" + device), ends(Net::cable({of, device, portAddress}, {in, "eth0", address})) {}
 
-  void answersIs(bool answers) {  // without: it hears everything and says nothing
+  void answersIs(bool answers) {  // false: it receives everything, but sends nothing
     Net::run("tc -n " + in.name + " qdisc replace dev eth0 root pfifo limit " + (answers ? "1000" : "0"));
   }
-  void pluggedIs(bool plugged) {  // without: the port is up and has no carrier, which it may take a second to notice
+  void pluggedIs(bool plugged) {  // false: the port is up without a carrier, but may take a second to notice that
     in.ip(String("link set eth0 ") + (plugged ? "up" : "down"));
     auto const isLost = [&] { return port.in.ip("link show dev " + port.device).find("NO-CARRIER") != String::npos; };
     if (!plugged) Net::eventually(isLost);
   }
-  void answersForAll(String const& prefix) {  // IPv4; of IPv6 each address is a device's own
+  void answersForAll(String const& prefix) {  // only IPv4; for IPv6, a kernel answers only for its devices' addresses
     in.ip("route add local " + prefix + " dev eth0");
   }
-  void macIs(String const& mac) {  // and tells nobody
+  void macIs(String const& mac) {  // without an announcement
     in.ip("link set eth0 address " + mac);
     eth0.mac = EthAddr(mac);
   }
@@ -103,7 +106,7 @@ struct Switch {
     agent = nullptr;
     runner = nullptr;
   }
-  // The whole switch: its ports and hosts are there again, with VRFs; neighbours, tables and configuration are not.
+  // Reboots the whole switch. It still has its ports, hosts and VRFs, but no neighbours, tables or configuration.
   void reboot() {
     stop();
     mirror = nullptr;
@@ -129,7 +132,7 @@ struct Switch {
   }
 
   // ---- the switch
-  void vrfIs(VrfName const& vrf) {  // and the mirror knows it
+  void vrfIs(VrfName const& vrf) {  // waits until the mirror knows it
     namespaceIs(vrf);
     auto const status = vrfs()->vrfIs(vrf);
     status->networkNamespaceIs(NamespaceName(vrf));
@@ -140,12 +143,12 @@ struct Switch {
   void namespaceIs(VrfName const& ns) {
     if (!namespaces.count(ns)) namespaces.emplace(ns, std::make_unique<Net::Namespace>(String(ns)));
   }
-  // The other end is the host "to<device>" in the namespace "hosts".
+  // The other end of the cable is the device "to<device>" in the namespace "hosts".
   Net::Port port(VrfName const& vrf, String const& device, String const& address) {
     if (vrf == "default") devices.push_back(device);
     return Net::cable({in(vrf), device, address}, {in("hosts"), "to" + device}).first;
   }
-  // A port with a host on it, which lives as long as the switch. Without an address the port can join a bridge.
+  // A port with a host, which exists as long as the switch. Without an address, the port can join a bridge.
   Host& host(VrfName const& vrf, String const& device, String const& portAddress, String const& address) {
     if (vrf == "default") devices.push_back(device);
     return hosts.emplace_back(in(vrf), device, portAddress, address);
@@ -173,8 +176,8 @@ struct Switch {
     at<Kuv::Dir>(Cell::path("routing/fibReady", 0))->entityPtrIs(vrf, status);
   }
 
-  // ---- what came of it
-  Lines shown() const {  // "blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 static", in order; or "... learned"
+  // ---- the results
+  Lines shown() const {  // sorted: "blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 static", or "... learned"
     Lines lines;
     for (auto const* rows : {&table->arpEntry_, &table->neighborEntry_}) {
       for (auto const& [key, entry] : rows->walk())
@@ -221,7 +224,7 @@ struct Switch {
     return Kuv::format("{} {} {}", vrfIds->vrf(key.vrfId).vrfName, key.addr, key.intfId);
   }
 
-  // The agent would announce each port when it starts: hosts hear only what a test asks for.
+  // Without this, the agent would announce each port when it starts. So the hosts receive only what a test causes.
   std::optional<ToggleOverride> quiet{std::in_place, "ArpGratuitousNeighborResolution", false};
   AgentBase::Services services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
   std::map<VrfName, std::unique_ptr<Net::Namespace>> namespaces;
@@ -232,7 +235,7 @@ struct Switch {
   Ptr<Agent> agent;
   Ptr<AgentBase::Runner> runner;
   Lines records, left;
-  Lines devices;  // in the program's own namespace, which outlives this
+  Lines devices;  // in the program's own namespace, which outlives this object
   std::vector<Kuv::Watch> watches;
 };
 

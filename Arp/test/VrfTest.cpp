@@ -1,4 +1,4 @@
-// VRFs that come, change and go while the agent runs.
+// VRFs are added, changed and removed while the agent runs.
 #include <algorithm>
 
 #include "Arp/test/Switch.h"
@@ -8,7 +8,7 @@ namespace Arp {
 namespace {
 String const mac2 = "02:00:00:00:00:02", mac7 = "02:00:00:00:00:07";
 
-// Blue has Ethernet2 with a learned and a configured neighbour of each family, and so has red with Ethernet3.
+// Blue has Ethernet2, with a learned and a configured neighbour of each address family. Red has the same on Ethernet3.
 struct Vrfs : WithEitherEngine {
   Switch sw;
   Vrfs() {
@@ -42,7 +42,8 @@ struct Vrfs : WithEitherEngine {
     return lines;
   }
   bool shows(Lines const& blue) { return sw.shows(both(all("red"), blue)); }
-  // The kernel ends a namespace, and with it the cable to the host, when nobody holds it any more.
+  // Deletes blue's namespace. True if the kernel then removes it, with the cable to the host. It doesn't as long as a
+  // process keeps the namespace open.
   bool endsBlue() {
     sw.namespaces.erase("blue");
     return sw.comes([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; });
@@ -54,7 +55,7 @@ struct Vrfs : WithEitherEngine {
   Ptr<KernelNetInfo::NsIdMap> const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
 };
 
-TEST_P(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
+TEST_P(Vrfs, AVrfStartsWhenAllItsPartsExistInAnyOrder) {
   auto const vrfId = names()->vrfNameToId("blue");
   auto const ns = namespaces->nsMap({"blue"});
   auto const status = sw.vrfs()->vrf("blue");
@@ -84,8 +85,8 @@ TEST_P(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
       SCOPED_TRACE(text);
       sw.pass(0.1);
       if (there.size() == 3 && !there.count("routes")) {
-        // The kernel's neighbours are mirrored meanwhile, but not for a namespace that came last.
-        // By the FIB's routes nobody waits.
+        // With the FIB's routes, the managers don't wait. Otherwise the kernel's neighbours are mirrored in the
+        // meantime, except when the namespace id was the last part.
         ASSERT_TRUE(shows(byFib ? all("blue") : i == 2 ? Lines() : learned("blue")));
       }
     }
@@ -101,7 +102,7 @@ TEST_P(Vrfs, AVrfStartsWhenAllOfItIsThereInWhateverOrder) {
   } while (std::next_permutation(order.begin(), order.end()));
 }
 
-TEST_P(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
+TEST_P(Vrfs, ARemovedVrfLeavesNothingBehindAndCanBeAddedAgain) {
   auto const pending = [&] {
     auto const& tracker = *sw.agent->reconcileSm();
     return tracker.restartingVrfV4().size() + tracker.restartingVrfV6().size();
@@ -134,7 +135,7 @@ TEST_P(Vrfs, NothingIsLeftOfAVrfThatGoesAndItComesBackWhole) {
   EXPECT_EQ(std::count_if(sw.left.begin(), sw.left.end(), [](auto const& line) { return line.find("red") == 0; }), 0);
 }
 
-TEST_P(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
+TEST_P(Vrfs, InstalledNeighboursAreKnownUntilTheirVrfIsRemoved) {
   auto const installed = [&] { return sw.inKernel("blue", "10.0.2.7", mac7) || sw.inKernel("blue", "fe80::7", mac7); };
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
@@ -148,7 +149,7 @@ TEST_P(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
   EXPECT_FALSE(installed());
 
   for (auto const* addr : {"10.0.2.7", "fe80::7"}) sw.configure(port, addr, mac7);
-  for (auto const last : {Ip::active, Ip::deleting}) {  // the VRF goes, its namespace stays
+  for (auto const last : {Ip::active, Ip::deleting}) {  // the VRF is removed, its namespace stays
     SCOPED_TRACE(last);
     ASSERT_TRUE(shows(all("blue")));
     sw.vrfs()->vrf("blue")->stateIs(last);
@@ -161,8 +162,9 @@ TEST_P(Vrfs, WhatIsInstalledIsKnownUntilItsVrfGoes) {
   }
 }
 
-// It leaves in slices, and between two of them the VRF may come back, or another one get its id and its namespace.
-TEST_P(Vrfs, WhoComesWhileWhatIsInstalledLeavesHasItsNeighboursWhole) {
+// The installed neighbours are removed in slices. Between two slices, the VRF may be added again, or another VRF may
+// get its id and its namespace.
+TEST_P(Vrfs, AVrfThatIsAddedDuringTheCleanupHasAllItsNeighbours) {
   Kovkit::SlicesOfOne const slices;
   auto const port = device("blue");
   auto lines = all("blue");
@@ -203,7 +205,7 @@ TEST_P(Vrfs, WhoComesWhileWhatIsInstalledLeavesHasItsNeighboursWhole) {
   EXPECT_TRUE(shows(lines));
 }
 
-TEST_P(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
+TEST_P(Vrfs, AVrfWithAnotherIdOrNamespaceStartsAgain) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
 
@@ -226,7 +228,7 @@ TEST_P(Vrfs, AVrfThatBecomesAnotherOneStartsAnew) {
   ASSERT_TRUE(shows({"blue 10.0.4.2 Ethernet4 " + mac2 + " learned"}));
 }
 
-TEST_P(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
+TEST_P(Vrfs, NeighboursStayWhenTheRoutesAreNoLongerReady) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
   auto const managers = [&] { return std::pair(blue()->manager(Kovnet::ipv4()), blue()->manager(Kovnet::ipv6())); };
@@ -240,7 +242,7 @@ TEST_P(Vrfs, RoutesThatAreNoLongerReadyTakeNobodyAway) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_P(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsAndPortsHaveComeAndGone) {
+TEST_P(Vrfs, TheDumpDoesNotGrowWithRemovedVrfsAndPorts) {
   auto const portComesAndGoes = [&, &own = sw.in("default")] {
     own.ip("link add Ethernet5 type veth peer name other5");
     for (auto const* end : {"Ethernet5", "other5"}) own.ip("link set " + String(end) + " up");
@@ -272,7 +274,7 @@ TEST_P(Vrfs, TheDumpIsAsLongAsBeforeAfterVrfsAndPortsHaveComeAndGone) {
   EXPECT_EQ(lines.back(), lines.front());
 }
 
-TEST_P(Vrfs, BadNamesHarmNobody) {
+TEST_P(Vrfs, BadNamesDoNotAffectOtherVrfs) {
   names()->vrfNameToIdIs(String(101, 'x'), 9);
   U32 vrfId = 20;
   for (auto const& [vrf, ns] : std::map<VrfName, NamespaceName>{
@@ -289,7 +291,7 @@ TEST_P(Vrfs, BadNamesHarmNobody) {
   EXPECT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm()->vrfRootHas("not named yet"); }));
 }
 
-TEST_P(Vrfs, WhatCannotStartIsTriedAgainAndCostsItsVrfNothingElse) {
+TEST_P(Vrfs, FailedStartsAreRetriedAndDoNotAffectTheRestOfTheVrf) {
   struct Failing : Agent {
     bool fails = true;
     Ptr<KernelNetlinkCallerBase> getKernelNetlinkCallerV4(NamespaceName const& ns) override {

@@ -1,5 +1,5 @@
-// On its way from the kernel a neighbour is copied into the mirror's table, the agent's, and a record. Whatever is
-// known of it arrives.
+// A neighbour from the kernel is copied into the mirror's table, the agent's table, and a record. Each copy must have
+// all of its fields.
 #include <algorithm>
 
 #include "Arp/test/Switch.h"

@@ -1,5 +1,5 @@
-// A VRF for neighbour managers: a namespace with interfaces, hosts on the other side, the kernel mirrored into the real
-// tables, and everything that a manager is made from.
+// A VRF for tests of the neighbour managers. It has a real network namespace with interfaces, hosts at the other ends
+// of their cables, tables that mirror the kernel, and all other inputs of a manager.
 //
 //   Ptr<Bed> const bed = Pelmo::make<Bed>();
 //   bed->cable("Ethernet1", "10.1.0.1/24");
@@ -8,7 +8,7 @@
 //   bed->configure("10.1.0.7", e1, mac7);
 //   EXPECT_TRUE(comes([&] { return bed->published() == ...; }));
 //
-// The clock stands; pass(s) moves it. What the kernel does takes its own time, and comes() waits for it.
+// The agent's clock only moves in pass(s). The kernel works in real time, so comes() waits until the result is there.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -47,7 +47,7 @@ template <class Caller> struct Counted : Caller {
   }
 };
 
-template <class T> struct Families {  // one of each
+template <class T> struct Families {  // one for each address family
   T v4, v6;
   T& of(IpGenAddr const& addr) { return addr.isV4() ? v4 : v6; }
 };
@@ -154,7 +154,7 @@ struct Bed : Kuv::Entity {
   }
   bool reviewEnded() { return reconcileSm()->restartingVrfV4().empty() && reconcileSm()->restartingVrfV6().empty(); }
 
-  // The world.
+  // The network and the configuration.
   void mirrorIs() {
     mirror = Pelmo::make<KernelMirror>(services);
     Kuv::activityManager().pass(0);
@@ -183,9 +183,9 @@ struct Bed : Kuv::Entity {
     config.of(address)->afEntryDel({address, intf});
   }
 
-  // What came of it.
+  // The results.
   using Lines = std::vector<String>;
-  Lines published() const {  // "10.1.0.2 Ethernet1 02:00:00:00:00:02 learned", or "... source 50"
+  Lines published() const {  // "10.1.0.2 Ethernet1 02:00:00:00:00:02 learned 1": the last number is the source
     Lines lines;
     for (auto const* rows : {&arpQuarm->arpEntry_, &arpQuarm->neighborEntry_}) {
       for (auto const& [key, entry] : rows->walk())

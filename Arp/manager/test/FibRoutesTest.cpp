@@ -1,11 +1,15 @@
-// The manager by the FIB's routes against its rule, a plain function of what the switch's tables say.
+// Compares the manager that uses the FIB's routes with its rule, a plain function of the switch's tables (World).
 //
-// Routes of all types, FECs, configured and learned neighbours, next hops and virtual addresses change at random, and
-// the manager is replaced in between, sometimes before the VRF has its routes. Whenever all that has come to rest and
-// every route has its FEC, kernel, neighbour table and monitored next hops are what the rule says. No learned neighbour
-// is missing that the rule allowed all the time, and nobody has left the table even for a moment whom it did not
-// refuse. Half of the runs cut all long work into slices of one item. In some another process writes the FIB: a row
-// stands there before the manager is told.
+// The test changes routes of all types, FECs, configured and learned neighbours, next hops and virtual addresses at
+// random. In between it replaces the manager, sometimes before the VRF has its routes. Once everything has settled and
+// every route has its FEC, the following must be true:
+//
+//   - The kernel, the neighbour table and the monitored next hops match the rule.
+//   - No learned neighbour is missing that the rule has allowed all the time.
+//   - No neighbour has left the table, even for a moment, unless the rule refused it.
+//
+// In half of the runs, long work is done in slices of one item. In some runs, another process writes the FIB, so that a
+// row can be there before the manager is notified.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -112,11 +116,11 @@ struct World {
   std::map<IpGenPrefix, Route> routes;
   std::map<FecId, std::vector<Fec::Via>> fecs;
   std::map<Neighbor, Configured> configured;
-  std::map<std::pair<IpGenAddr, String>, IntfId> nexthops;  // by client
+  std::map<std::pair<IpGenAddr, String>, IntfId> nexthops;  // by address and client
   std::set<IpGenAddr> virtualIps;
   bool asReceiveRoute = false;
   std::set<IntfId> unnumbered;
-  int injected = -1;  // below a route of this length every host on Ethernet1 is wanted
+  int injected = -1;  // under a route of this length, every host on Ethernet1 is allowed
 
   std::vector<Fec::Via> const* vias(Route const& route) const {
     auto const found = fecs.find(route.fecId);
@@ -126,7 +130,7 @@ struct World {
     return std::any_of(vias.begin(), vias.end(),
                        [](auto const& via) { return via.intfId == IntfId("DynamicTunnel1"); });
   }
-  // The longest valid one that covers the address. A host route through a tunnel counts as none.
+  // The longest valid route that covers the address. Host routes through a tunnel don't count.
   std::pair<IpGenPrefix const, Route> const* routeOf(IpGenAddr const& addr) const {
     std::pair<IpGenPrefix const, Route> const* longest = nullptr;
     for (auto const& each : routes) {
@@ -140,7 +144,7 @@ struct World {
   }
   bool isVirtual(IpGenAddr const& addr) const { return !asReceiveRoute && virtualIps.contains(addr); }
 
-  // Of its route; nothing when nobody may stand there.
+  // The vias of the address's route, or none if the address can't be a neighbour.
   std::vector<Fec::Via> viasOf(IpGenAddr const& addr) const {
     auto const* const route = routeOf(addr);
     if (!route || route->second.type == Route::receive || isVirtual(addr)) return {};
@@ -203,8 +207,8 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   World world;
   std::mt19937 random{GetParam()};
   std::vector<String> done;
-  std::map<Neighbor, EthAddr> allowed;  // learned, and at no time since refused by the rule
-  std::set<Neighbor> standing;          // published when it was last at rest, and at no time since refused
+  std::map<Neighbor, EthAddr> allowed;  // learned, and never refused by the rule since then
+  std::set<Neighbor> standing;          // published when everything last settled, and never refused since then
   FibRoutes() {
     if (GetParam() % 3 == 0) bed->fibOfAnotherProcess();
     if (GetParam() / 2 % 2) slices().yieldInTest = [] { return true; };
@@ -305,7 +309,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     Neighbor const neighbor{addr(), intf()};
     auto const where = neighbor.first.stringValue() + " dev " + neighbor.second.stringValue();
     if (upTo(4)) {
-      auto const mac = this->mac();  // a kernel never learns what is permanent there
+      auto const mac = this->mac();  // the kernel doesn't learn MACs of permanent neighbours
       if (!bed->inKernel(neighbor.first.stringValue(), neighbor.second.stringValue(), "PERMANENT"))
         allowed[neighbor] = mac;
       bed->blue.ip("neigh replace " + where + " lladdr " + mac.stringValue() + " nud reachable");
@@ -336,7 +340,8 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   void changeVirtualIp() {
     auto const before = world;
     upTo(4) ? changeOneVirtualIp() : changeVirtualIpsAsReceiveRoutes();
-    // Learned ones leave the kernel then. Those that may stand on a virtual address are learned anew.
+    // When an address becomes virtual, its learned neighbours leave the kernel. They have to be learned again, even if
+    // the rule allows them on a virtual address.
     std::erase_if(allowed, [&](auto const& each) {
       auto const addr = each.first.first;
       return world.isVirtual(addr) && !before.isVirtual(addr);
@@ -414,7 +419,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     }
     return lines;
   }
-  // Neighbours in the table, the kernel, and the sets on which host routes hang.
+  // The neighbours in the table, in the kernel, and in the sets from which host routes are made.
   Lines table() const {
     Lines lines;
     for (auto const* rows : {&bed->arpQuarm->arpEntry_, &bed->arpQuarm->neighborEntry_}) {
@@ -489,7 +494,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   }
 };
 
-TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
+TEST_P(FibRoutes, KernelTableAndNextHopsMatchTheRule) {
   bed->begin();
   for (int round = 0; round < 30; ++round) {
     done.clear();
@@ -509,7 +514,7 @@ TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
                                                                    << when() << "\n"
                                                                    << Kuv::text(bed->neighbors->json());
     ASSERT_EQ(leftForAMoment(), Bed::Lines()) << when();
-    pass(70);  // whoever has waited for a route in vain leaves the kernel
+    pass(70);  // neighbours that still have no route leave the kernel
     ASSERT_TRUE(comes([&] { return pass(0.5), kernel() == table() && wrong().empty(); }))
         << "kernel " << testing::PrintToString(kernel()) << "\ntable " << testing::PrintToString(table()) << "\n"
         << wrong() << "\n"
@@ -518,9 +523,9 @@ TEST_P(FibRoutes, KernelTableAndNextHopsAreWhatTheRuleSays) {
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, FibRoutes, testing::Range(1u, 9u));
 
-// A FEC goes, or the manager reads the FIB from files that are damaged. It knows no more where its route leads: what
-// stands there stays, also with a new MAC, and what is new waits.
-TEST(FibRoute, WhileWhereItLeadsIsUnknownNobodyLeaves) {
+// The manager doesn't know where a route leads when its FEC is deleted, or when the FIB's files are damaged. Then
+// published neighbours stay, and can still get a new MAC, while new neighbours wait.
+TEST(FibRoute, KeepsItsNeighboursWhileItsViasAreUnknown) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
   FecId const fecId(1);
@@ -575,7 +580,7 @@ TEST(FibRoute, WhileWhereItLeadsIsUnknownNobodyLeaves) {
   for (auto const& event : bed->takeEvents()) EXPECT_EQ(event[0], '+') << event;
 }
 
-TEST(FibRoute, WhoLosesItLeavesAlsoWhenItAppearsElsewhere) {
+TEST(FibRoute, TakesItsNeighboursAlongEvenIfOneAppearsElsewhere) {
   Kovkit::SlicesOfOne const slices;
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
@@ -590,12 +595,12 @@ TEST(FibRoute, WhoLosesItLeavesAlsoWhenItAppearsElsewhere) {
   ASSERT_TRUE(comes([&] { return bed->published().size() == 38; }));
   pass(1);
   bed->fibRoutes->routeDel(Prefix("10.9.0.0/16"));
-  learn(39, "Ethernet2");  // it is heard of before all of them have had their turn
+  learn(39, "Ethernet2");  // reported before all of the others have been processed
   pass(100);
   EXPECT_EQ(bed->published(), Bed::Lines());
 }
 
-TEST(FibRoute, ALearnedNeighbourThatStepsInForAPermanentOneHasItsWritersSource) {
+TEST(FibRoute, ALearnedNeighbourThatReplacesAPermanentOneHasItsWritersSource) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
   bed->fecs->fecDirectIs({1, {{{}, e1}}});
@@ -628,8 +633,8 @@ TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {
   EXPECT_TRUE(standsOn("Ethernet2"));
 }
 
-// Before the routes are ready one that is missing may still come.
-TEST(FibRoute, EverybodyIsLookedAtAgainWhenTheRoutesAreReady) {
+// Until the routes are ready, a missing route may still be added, so nothing is removed yet.
+TEST(FibRoute, AllNeighboursAreCheckedAgainWhenTheRoutesAreReady) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
   FecId const straight(1), tunnel(2);
@@ -656,7 +661,7 @@ TEST(FibRoute, EverybodyIsLookedAtAgainWhenTheRoutesAreReady) {
   EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
 }
 
-TEST(FibRoute, WhoWasThereBeforeTheRoutesWaitsForOne) {
+TEST(FibRoute, NeighboursFromBeforeTheRoutesWaitForOne) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
   bed->fecs->fecDirectIs({1, {{{}, e1}}});

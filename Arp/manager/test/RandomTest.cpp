@@ -1,6 +1,7 @@
-// Random changes of routes, links, their names, configuration and kernel, and a manager that is restarted between them.
-// Whenever they have come to rest, neighbour table and kernel are what a plain function says. Half of the runs cut all
-// long work into slices of one item, so that everything happens between two slices.
+// Changes routes, links, device names, configuration and kernel neighbours at random, and restarts the manager in
+// between. Once everything has settled, the neighbour table and the kernel must match a plain function of the inputs
+// (World). In half of the runs, long work is done in slices of one item, so that changes can come between any two
+// items.
 #include <algorithm>
 #include <random>
 
@@ -16,7 +17,7 @@ struct World {
     ArpSource source;
   };
   std::map<String, std::set<IntfId>> routes;                   // by prefix
-  std::map<std::pair<String, IntfId>, Configured> configured;  // the empty interface: all of the route's
+  std::map<std::pair<String, IntfId>, Configured> configured;  // empty interface: on all of its route's interfaces
   std::map<std::pair<String, IntfId>, String> learned;         // MAC in the kernel
   std::set<IntfId> up{e1, e2};
 
@@ -60,7 +61,7 @@ struct Random : testing::TestWithParam<unsigned> {
   World world;
   std::mt19937 random{GetParam()};
   std::vector<String> done;
-  std::map<String, String> announcedBelow;  // by "address interface"
+  std::map<String, String> announcedBelow;  // the route of a neighbour's last event, by "address interface"
   Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
 
   std::size_t upTo(std::size_t count) { return random() % count; }
@@ -106,7 +107,7 @@ struct Random : testing::TestWithParam<unsigned> {
     } else if (world.learned.erase({learned, intfId})) {
       bed->blue.ip("neigh del " + learned + device);
     }
-    // Somebody meddles with a configured one.
+    // Another process changes a configured neighbour.
     if (auto const* addr = "10.1.1.7"; world.configuredOn(addr, intfId) && world.covers(addr, intfId))
       bed->blue.ip(String("neigh replace ") + addr + " lladdr " + mac() + device + (upTo(2) ? " nud reachable" : ""));
     done.push_back("kernel" + device);
@@ -136,7 +137,7 @@ struct Random : testing::TestWithParam<unsigned> {
     if (world.up.size() == 1) world.up = {other(*world.up.begin())};
     done.push_back("swap names");
   }
-  // At rest a neighbour stands below the route with which it was last told of.
+  // Once everything has settled, the last event of each neighbour must name the route that covers it.
   void checkEvents() {
     for (auto const& event : bed->takeEvents()) {
       auto const route = event.rfind(' ');
@@ -149,7 +150,8 @@ struct Random : testing::TestWithParam<unsigned> {
           << neighbor << " after " << testing::PrintToString(done);
     }
   }
-  // The kernel takes permanent neighbours on a link that is down, and drops them when it goes down: both is right.
+  // Leaves out neighbours on links that are down. There the kernel may have permanent neighbours or not: it accepts
+  // them, but deletes them when the link goes down.
   Bed::Lines published() const {
     auto lines = bed->published();
     std::erase_if(lines, [&](String const& line) {
@@ -163,7 +165,7 @@ struct Random : testing::TestWithParam<unsigned> {
   void restart() {
     bed->none();
     bed->takeEvents();
-    announcedBelow.clear();  // the next manager need not tell of it again
+    announcedBelow.clear();  // the next manager doesn't have to report all neighbours again
     if (upTo(2)) changeRoute();
     if (upTo(2)) changeConfig();
     if (upTo(2)) changeKernel();
@@ -172,7 +174,7 @@ struct Random : testing::TestWithParam<unsigned> {
   }
 };
 
-TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
+TEST_P(Random, TableAndKernelMatchTheInputs) {
   bed->cable("Ethernet1", "10.1.0.1/24");
   bed->cable("Ethernet2", "10.1.1.1/24");
   bed->active();
@@ -198,7 +200,8 @@ TEST_P(Random, TableAndKernelAreWhatTheInputsSay) {
         << testing::PrintToString(published()) << "\nwanted " << testing::PrintToString(wanted) << "\nkernel\n"
         << bed->blue.ip("-4 neigh");
 
-    // What no route covers has left the kernel in good time, and the kernel is left alone then.
+    // A minute later, the kernel must have no neighbours left that no route covers, and the manager must send no more
+    // requests.
     pass(70);
     std::erase_if(world.learned, [&](auto const& each) { return !world.covers(each.first.first, each.first.second); });
     ASSERT_TRUE(comes([&] {

@@ -1,4 +1,4 @@
-// A manager that only writes down what its queues ask of it.
+// A manager that only records the calls of its queues.
 #pragma once
 
 #include "Arp/queue/ProcessInputStatusSm.h"
@@ -13,8 +13,8 @@ struct RecordingManager : ManagerWrapperBase {
     asked.push_back(Kuv::format(message, a...));
   }
 
-  std::function<bool(IpGenAddr const&, IntfId)> accepts = [](auto&&...) { return false; };  // of pending neighbours
-  std::function<void(IpGenAddr const&, IntfId)> look = [](auto&&...) {};                    // at a configured one
+  std::function<bool(IpGenAddr const&, IntfId)> accepts = [](auto&&...) { return false; };  // for pending neighbours
+  std::function<void(IpGenAddr const&, IntfId)> look = [](auto&&...) {};                    // for configured ones
   int kernelAnswer = 0;
   Ptr<InputStatusVrf> const status = Pelmo::make<InputStatusVrf>();
 

@@ -61,7 +61,7 @@ TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   learn("10.9.0.5", "Ethernet1", mac7);
   ASSERT_TRUE(comes([&] { return pending(e1); }));
   pass(10);
-  // A configured one of the same address comes and goes meanwhile.
+  // Meanwhile, a neighbour with the same address is configured and removed again.
   bed->configure("10.9.0.5", e1, mac7, 150, ArpType::dynamic());
   bed->unconfigure("10.9.0.5", e1);
   bed->routeIs("10.9.0.0/24", {e1});
@@ -80,8 +80,8 @@ TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   EXPECT_EQ(bed->published(), Lines());
 }
 
-// Host routes may have been looked at while it was gone.
-TEST_F(StatusManagers, ARouteThatIsBackAtOnceHasItsNeighboursAnnouncedAgain) {
+// Host routes may have been checked while the route was missing.
+TEST_F(StatusManagers, NeighboursAreReportedAgainWhenTheirRouteIsReplaced) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   learn("10.1.0.2", "Ethernet1", mac6);
@@ -130,14 +130,14 @@ TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
     ASSERT_TRUE(publishes(configured));
     EXPECT_TRUE(bed->inKernel("10.1.0.7", "Ethernet1", mac7 + " PERMANENT"));
   }
-  learn("10.9.0.7", "Ethernet1", "02:00:00:00:00:66");  // waits for its route when the configured one comes
+  learn("10.9.0.7", "Ethernet1", "02:00:00:00:00:66");  // still pending when this address is configured
   ASSERT_TRUE(comes([&] { return pending(e1); }));
   bed->configure("10.9.0.7", e1, mac7);
   bed->routeIs("10.9.0.0/24", {e1});
   ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
   bed->unconfigure("10.9.0.7", e1);
   ASSERT_TRUE(publishes(configured));
-  EXPECT_EQ(seen, (std::set<String>{mac7, "00:00:00:00:00:00"}));  // the latter: gone
+  EXPECT_EQ(seen, (std::set<String>{mac7, "00:00:00:00:00:00"}));  // the zero MAC: removed
 
   bed->configure("10.1.0.7", e1, mac7, 60);
   EXPECT_EQ(bed->published(), (Lines{"10.1.0.7 Ethernet1 " + mac7 + " static 60"}));
@@ -147,8 +147,8 @@ TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
   EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet1", mac7));
 }
 
-// A learned neighbour that somebody names gets his source, and the monitor is told to refresh it.
-TEST_F(StatusManagers, TheFirstOfTheLowerSourcesKeepsALearnedNeighbour) {
+// If a writer configures a learned neighbour as dynamic, the neighbour gets the writer's source and is refreshed.
+TEST_F(StatusManagers, ASourceBelow100DoesNotReplaceAnotherOne) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   learn("10.1.0.2", "Ethernet1", mac6);
@@ -170,8 +170,8 @@ TEST_F(StatusManagers, TheFirstOfTheLowerSourcesKeepsALearnedNeighbour) {
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " learned 100"}));
 }
 
-// The kernel tells that the permanent one has gone when the learned one has been written already.
-TEST_F(StatusManagers, ALearnedNeighbourThatStepsInForAPermanentOneHasItsWritersSource) {
+// The kernel reports the removal of the permanent neighbour when the learned one has already been written.
+TEST_F(StatusManagers, ALearnedNeighbourThatReplacesAPermanentOneHasItsWritersSource) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   bed->configure("10.1.0.2", e1, mac7);
@@ -216,7 +216,7 @@ TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   ASSERT_TRUE(publishes({on(e1, mac7), on(e2, mac8)}));
   bed->configure("10.1.0.7", e1, mac6);
   ASSERT_TRUE(publishes({on(e1, mac6), on(e2, mac8)}));
-  bed->configure("10.1.0.7", {}, mac7);  // for interfaces that have none of their own
+  bed->configure("10.1.0.7", {}, mac7);  // for interfaces without an entry of their own
   bed->unconfigure("10.1.0.7", e2);
   ASSERT_TRUE(publishes({on(e1, mac6), on(e2, mac7)}));
 }
@@ -228,7 +228,7 @@ TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
   bed->configure("fe80::7", e1, mac7);
   Lines const all{"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::7 Ethernet1 " + mac7 + " static 50"};
   ASSERT_TRUE(publishes(all));
-  auto const quiet = [&] {  // nothing more is asked of the kernel
+  auto const quiet = [&] {  // the manager sends no more requests to the kernel
     int const adds = bed->caller->adds + bed->caller6->adds;
     pass(120);
     return bed->caller->adds + bed->caller6->adds == adds;
@@ -258,8 +258,8 @@ TEST_F(StatusManagers, ARenamedDeviceTakesItsLearnedNeighboursAlong) {
   ASSERT_TRUE(publishes(keepsThem ? Lines{"fe80::2 Ethernet3 " + mac6 + " learned 1"} : Lines()));
 }
 
-// Nobody has told the manager yet, so it gives the neighbour to the kernel under the old index.
-TEST_F(StatusManagers, ANeighbourThatIsConfiguredWhilePortsExchangeTheirNamesStandsOnItsOwn) {
+// The manager doesn't know the new names yet, so it adds the neighbour to the kernel under the old index.
+TEST_F(StatusManagers, ANeighbourConfiguredWhilePortsSwapTheirNamesIsOnTheRightPort) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->routeIs("2001:db8::/64", {e1, e2});
@@ -276,7 +276,7 @@ TEST_F(StatusManagers, ANeighbourThatIsConfiguredWhilePortsExchangeTheirNamesSta
   EXPECT_TRUE(publishes(all));
 }
 
-// Link-local and management neighbours need no route that would take them back.
+// Link-local and management neighbours need no route, so no change of a route would remove them.
 TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->active();
@@ -293,12 +293,12 @@ TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
   EXPECT_FALSE(bed->inKernel("fe80::7", "Management1", mac7));
   blue.rename("Management1", "other");
   ASSERT_TRUE(publishes({"fe80::7 Ethernet1 " + mac7 + " static 50"}));
-  learn("fe80::3", "other", mac6);  // nobody's
+  learn("fe80::3", "other", mac6);  // this device has no interface
   pass(1);
   EXPECT_EQ(bed->published().size(), 1u);
 }
 
-TEST_F(StatusManagers, ANeighbourIsAskedForOnTheOtherInterfacesOfItsRoute) {
+TEST_F(StatusManagers, ANeighbourIsResolvedOnTheOtherInterfacesOfItsRoute) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->host.ip("address add 10.1.0.2/24 dev toEthernet2");
   bed->routeIs("10.1.0.0/24", {e1, e2});
@@ -308,8 +308,8 @@ TEST_F(StatusManagers, ANeighbourIsAskedForOnTheOtherInterfacesOfItsRoute) {
                          "10.1.0.2 Ethernet2 " + bed->host.mac("toEthernet2").stringValue() + " learned 1"}));
 }
 
-// Each is asked of the kernel once, whatever happens to routes and interfaces.
-TEST_F(StatusManagers, TheKernelIsNotAskedTwice) {
+// Each neighbour is added to the kernel and deleted from it only once, whatever happens to routes and interfaces.
+TEST_F(StatusManagers, TheKernelGetsNoRequestTwice) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
@@ -330,7 +330,7 @@ TEST_F(StatusManagers, TheKernelIsNotAskedTwice) {
   EXPECT_EQ(bed->caller->deletes, 1);
 }
 
-TEST_F(StatusManagers, APermanentNeighbourThatNobodyHasConfiguredGoesWithItsRoute) {
+TEST_F(StatusManagers, APermanentNeighbourThatIsNotConfiguredLeavesWithItsRoute) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
@@ -341,7 +341,7 @@ TEST_F(StatusManagers, APermanentNeighbourThatNobodyHasConfiguredGoesWithItsRout
   EXPECT_TRUE(comes([&] { return !bed->inKernel("10.1.0.6", "Ethernet1", mac6); }));
 }
 
-TEST_F(StatusManagers, WhatTheKernelRefusesIsAddedWhenItCanBe) {
+TEST_F(StatusManagers, ANeighbourThatTheKernelRefusesIsRetried) {
   bed->routeIs("2001:db8::/64", {e1});
   bed->active();
   auto const disabled = [&](int value) {
@@ -400,8 +400,9 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   EXPECT_EQ(events, (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"})) << "each once";
 }
 
-// The interface's IPv6 status, the manager's start, the configuration and a learned neighbour, in every order.
-TEST_F(StatusManagers, ALinkLocalNeighbourIsThereInWhateverOrderItCame) {
+// The interface gets its IPv6 status, the manager starts, a neighbour is configured, and another one is learned, in
+// every order.
+TEST_F(StatusManagers, LinkLocalNeighboursArePublishedInAnyOrder) {
   auto const status = Pelmo::make<Ip6::IntfStatus>();
   status->kuvKey = e1;
   Lines const all{"fe80::2 Ethernet1 " + mac6 + " learned 1", "fe80::9 Ethernet1 " + mac7 + " static 50"};
@@ -422,7 +423,7 @@ TEST_F(StatusManagers, ALinkLocalNeighbourIsThereInWhateverOrderItCame) {
     }
     ASSERT_TRUE(publishes(all));
 
-    // Gone for good, also when the interface has no status while it is unconfigured.
+    // Removed neighbours don't come back, even if the interface has no status when they are unconfigured.
     if (steps[0] % 2) {
       statuses->ip6IntfStatusDel(e1);
       ASSERT_TRUE(comes([&] { return !bed->inKernel("fe80::9", "Ethernet1", mac7); }));
@@ -439,7 +440,7 @@ TEST_F(StatusManagers, ALinkLocalNeighbourIsThereInWhateverOrderItCame) {
   } while (std::next_permutation(steps.begin(), steps.end()));
 }
 
-TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
+TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // with no neighbour at all
@@ -480,19 +481,19 @@ TEST_F(StatusManagers, ARestartPutsRightWhatChangedMeanwhile) {
     if (event[0] == '-') gone.insert(event);
   }
   EXPECT_EQ(gone, (std::set<String>{"- 10.1.0.2 Ethernet1 10.1.0.0/16", "- 10.1.0.7 Ethernet1 10.1.0.0/16"}));
-  bed->routeIs("10.1.0.0/24", {e1});  // takes over nobody who went while there was no manager
+  bed->routeIs("10.1.0.0/24", {e1});  // must not report neighbours that left without a manager
   bed->routeDel("10.1.0.0/24");
   for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.0.2");
 }
 
-TEST_F(StatusManagers, AWriterThatWithdrewBeforeTheRestartIsNobodysSource) {
+TEST_F(StatusManagers, AWriterThatWithdrewBeforeTheRestartIsNoLongerTheSource) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 150"}));
   bed->none();
   bed->routeDel("10.1.0.0/24");
-  bed->configure("10.1.0.2", e1, mac7);  // by another one, as permanent
+  bed->configure("10.1.0.2", e1, mac7);  // by another writer, as permanent
   bed->active();
   pass(1);
   bed->unconfigure("10.1.0.2", e1);
@@ -506,7 +507,7 @@ TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
   bed->standby();
   bed->configure("10.1.0.7", e1, mac7);
   learn("10.1.0.2", "Ethernet1", mac6);
-  learn("10.9.0.2", "Ethernet1", mac6);  // no route has it
+  learn("10.9.0.2", "Ethernet1", mac6);  // no route covers it
   learn("10.7.0.2", "Management1", mac6);
   learn("fe80::2", "Ethernet1", mac6);
   Lines const right{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "10.7.0.2 Management1 " + mac6 + " learned 1",
@@ -526,15 +527,15 @@ TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
   bed->active();
   ASSERT_TRUE(publishes(all));
   auto events = bed->takeEvents();
-  std::erase_if(events, [](String const& event) { return event[0] == '+'; });  // who stays is told of once more
+  std::erase_if(events, [](String const& event) { return event[0] == '+'; });  // the others are reported once more
   EXPECT_EQ(events, (Lines{"- 10.9.0.2 Ethernet1 0.0.0.0/0"}));
 }
 
-TEST_F(StatusManagers, ACleanUpTakesTheNeighboursOfItsVrfOnly) {
+TEST_F(StatusManagers, ACleanupRemovesOnlyTheNeighboursOfItsVrf) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // it may tell of a neighbour once more
+  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // the review may report a neighbour once more
   for (auto* rows : {&bed->arpQuarm->arpEntry_, &bed->arpQuarm->neighborEntry_})
     rows->set({{2, IpGenAddr("10.1.0.2"), e1}, EthAddr(mac6), false, 1});
   learn("10.1.0.2", "Ethernet1", mac6);
@@ -554,8 +555,8 @@ TEST_F(StatusManagers, ACleanUpTakesTheNeighboursOfItsVrfOnly) {
                           "+ fe80::2 Ethernet1 0.0.0.0/255"}));
 }
 
-// The manager reads the kernel's neighbours from a file that is damaged for a while.
-TEST_F(StatusManagers, DamageTakesNobodyAway) {
+// The manager reads the kernel's neighbours from a file that gets damaged.
+TEST_F(StatusManagers, NeighboursStayWhileTheKernelsTableIsDamaged) {
   bed->routeIs("10.1.0.0/24", {e1});
   auto const reader = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
   String const file = "/run/bed/kni+global+arpIntfStatus.arpEntry", damaged = "/run/damaged";
@@ -585,7 +586,7 @@ TEST_F(StatusManagers, DamageTakesNobodyAway) {
 }
 
 // The neighbour table itself is damaged, and its rows are lost. Nothing else has changed.
-TEST_F(StatusManagers, WhatTheTableHasLostIsWrittenAgain) {
+TEST_F(StatusManagers, LostRowsAreWrittenAgain) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   learn("10.1.0.2", "Ethernet1", mac6);
@@ -602,7 +603,7 @@ TEST_F(StatusManagers, WhatTheTableHasLostIsWrittenAgain) {
   EXPECT_TRUE(comes([&] { return pass(1), bed->published() == all; }));
 }
 
-TEST_F(StatusManagers, WhatCannotBePublishedIsToldToNobody) {
+TEST_F(StatusManagers, NeighboursThatCannotBePublishedAreNotReported) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->arpQuarm->arpEntry_.resign();  // refuses every write
   bed->active();
@@ -611,11 +612,12 @@ TEST_F(StatusManagers, WhatCannotBePublishedIsToldToNobody) {
   bed->configure("fe80::7", e1, mac7);
   ASSERT_TRUE(publishes({"fe80::7 Ethernet1 " + mac7 + " static 50"}));
   EXPECT_EQ(bed->takeEvents(), (Lines{"+ fe80::7 Ethernet1 0.0.0.0/255"}));
-  bed->routeIs("10.1.0.0/25", {e1});  // a neighbour that is not published does not move
+  bed->routeIs("10.1.0.0/25", {e1});  // unpublished neighbours aren't reported under a new route
   EXPECT_EQ(bed->takeEvents(), Lines());
 }
 
-// Two writers configure a neighbour, and the preferred one changes: what the pipeline makes of it reaches the kernel.
+// Two writers configure the same neighbour. The kernel must have the entry that the input pipeline prefers at the
+// moment.
 TEST_F(StatusManagers, TheInputPipelinesChoiceIsInTheKernel) {
   Input::Core core;
   core.create();

@@ -1,10 +1,10 @@
-// Benchmarks as ratios: this against that, measured in the same round, so that the figure means the same on every
-// machine.
+// Prints benchmarks as ratios of two times that were measured in the same round. So the figures are comparable between
+// machines.
 //
 //   Ratios ratios;
 //   for (int round = 0; round < 7; ++round) ratios.record("insert", timeOf([&] {...}), timeOf([&] {...}));
 //
-// The medians are printed at the end, each with the time of its first part.
+// At the end, the median of each ratio is printed, with the median of its first time.
 #pragma once
 
 #include <algorithm>

@@ -1,7 +1,9 @@
-// What VRFs cost the whole agent: 262,144 neighbours in 400 of them against the same number in one, and how long the
-// loop is blind meanwhile: at the start, when an entity that all of them read is exchanged, and when all of them go.
+// Measures what many VRFs cost the agent: 262,144 neighbours in 400 VRFs, compared with the same number in one VRF. It
+// also measures the longest turn of the event loop when the agent starts, when an object that all VRFs use is replaced,
+// and when all VRFs are removed.
 //
-// The kernels' neighbours are real, and stand in the tables of the kernel mirror before the agent starts.
+// The neighbours are real. They are in the kernels of their namespaces and in the mirror's tables before the agent
+// starts.
 #include <ctime>
 
 #include "Arp/agent/ArpAgent.h"
@@ -32,7 +34,7 @@ struct Filled : Net::Namespace {
 };
 using Namespaces = std::vector<std::unique_ptr<Filled>>;
 
-// Processor time: what else runs on the machine does not count.
+// Measures processor time, so that other programs on the machine don't count.
 template <class Work> double processorTimeOf(Work work) {
   auto const before = std::clock();
   work();
@@ -69,7 +71,7 @@ Figures figuresOf(Namespaces const& namespaces) {
 
   auto const agent = Pelmo::make<Arp::Agent>();
   auto const runner = Pelmo::make<AgentBase::Runner>(agent);
-  auto const eachServed = [&](auto holds) {  // with the present configuration, and its restart is behind it
+  auto const eachServed = [&](auto holds) {  // each VRF has the current configuration and has ended its review
     if (!agent->isBuilt() || !agent->reconcileSm()->restartingVrfV4().empty()) return false;
     auto const config = agent->mounts()->arpConfig()->arpManagerConfig();
     for (auto const& ns : namespaces) {

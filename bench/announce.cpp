@@ -1,5 +1,5 @@
-// What it costs to announce 5,000 addresses four times: in 100 VRFs, each with a socket of its own, against one VRF.
-// And one new address beside them against one beside a single other.
+// Measures what it costs to announce 5,000 addresses four times: in 100 VRFs, each with its own socket, compared with
+// one VRF. It also compares a new address among 5,000 others with a new address beside a single other one.
 #include "Arp/agent/ArpAgent.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
@@ -26,8 +26,8 @@ struct Managed : Net::Namespace {
 using Namespaces = std::vector<std::unique_ptr<Managed>>;
 
 struct Figures {
-  double busy = 0, longestTurn = 0;  // until all is announced
-  double oneMore = 0;                // and then one further address
+  double busy = 0, longestTurn = 0;  // until all addresses are announced
+  double oneMore = 0;                // for another address after that
 };
 
 Figures figuresOf(Namespaces const& namespaces) {
@@ -46,7 +46,7 @@ Figures figuresOf(Namespaces const& namespaces) {
   auto const agent = Pelmo::make<Arp::Agent>();
   auto const runner = Pelmo::make<AgentBase::Runner>(agent);
   auto const pending = [&] { return agent->arpGratuitousSm() ? agent->arpGratuitousSm()->gratCodef().size() : 0; };
-  std::chrono::steady_clock::time_point start;  // slices end by real time, as at work
+  std::chrono::steady_clock::time_point start;  // slices end after real time, as in the running agent
   auto const queue = Kovkit::RunQueue::on(clock);
   queue->yieldInTest = [&] { return std::chrono::steady_clock::now() - start > std::chrono::milliseconds(10); };
   auto const turn = [&] {

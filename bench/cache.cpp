@@ -1,8 +1,8 @@
-// What cache files cost: saving 262,144 neighbours against writing their text, restoring neighbours against one
-// `ip -batch` that adds the same ones, and the longest turn of the loop in both.
+// Measures what cache files cost. Saving 262,144 neighbours is compared with writing the same text, and restoring
+// neighbours with one `ip -batch` that adds the same ones. The longest turn of the event loop is measured for both.
 //
-// The kernel holds as many learned neighbours as gc_thresh3 of the machine's first namespace says, 1,024 by default,
-// and a sandbox cannot change it: so 900 are restored, many times over.
+// Only 900 neighbours are restored, but several times. The kernel's limit for learned neighbours is gc_thresh3 of the
+// machine's first namespace, 1,024 by default, and a sandbox can't change it.
 #include <filesystem>
 #include <fstream>
 
@@ -89,7 +89,7 @@ void restore(Ratios& ratios, Port const& port, Ptr<Arp::Table::Status> const& ta
   port.ns.ip("neigh flush all");
   Request request(Arp::File::Mode::fileRestore);
   auto inputs = port.inputs;
-  inputs.arpQuarm = table;  // full, so that nobody waits for the managers
+  inputs.arpQuarm = table;  // full, so that the restore doesn't wait for the managers
   auto const machine = Pelmo::make<ArpRestore::ArpFileRestoreSm>({inputs, request.entry, request.status});
   auto const time = request.timeToServe();
   port.ns.ip("neigh flush all");

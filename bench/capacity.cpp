@@ -1,5 +1,5 @@
-// What limited interfaces cost: one learned neighbour beside 1,000 of them against beside none, and the load of one
-// interface from a full table against a plain walk over it.
+// Measures what interfaces with a capacity limit cost: a learned neighbour with 1,000 such interfaces, compared with
+// none, and loading the neighbours of one interface from a full table, compared with a plain walk over the table.
 #include "AgentBase/Log.h"
 #include "Arp/capacity/CacheCapacitySm.h"
 #include "bench/Ratio.h"
@@ -24,7 +24,7 @@ struct Fixture {
     l3->intfStatusIs(interface(i))->vrfIdIs(1);
     config->arpIntfConfigIs("Ethernet" + std::to_string(1 + i))->arpCacheCapacityIs(ArpCacheCapacity{rows});
   }
-  double settle() {  // the longest turn
+  double settle() {  // returns the longest turn
     double longest = 0;
     for (int quiet = 0; quiet < 3;) {
       auto const time = timeOf([] { Kuv::activityManager().turn(0); });

@@ -1,5 +1,5 @@
-// What it costs to look for duplicate addresses among 262,144 neighbours: how long the loop is kept while the detector
-// starts, and what it adds when all of them get another MAC.
+// Measures what the detection of duplicate addresses costs with 262,144 neighbours: the longest turn of the event loop
+// while the detector starts, and the additional time when all neighbours get another MAC.
 #include "AgentBase/Log.h"
 #include "Arp/proxy/test/DuplicateBed.h"
 #include "bench/Ratio.h"
@@ -13,7 +13,7 @@ struct Hosts : Bed {
   bool lastIsTold = false;
   Hosts() {
     macsAre(1);
-    // The last one of the walk has an own address: its line says that the walk is through.
+    // The last neighbour of the walk has an address of the switch. So its log message shows that the walk has ended.
     IpAddr last;
     for (auto const& [key, host] : hosts->arpEntry()) last = key.addr;
     auto const l3 = Pelmo::make<L3::Intf::Status>();
@@ -32,7 +32,7 @@ struct Hosts : Bed {
 int main() {
   Ratios ratios;
   Hosts bed;
-  Kuv::activityManager().pass(1);  // the directory of neighbours takes them up
+  Kuv::activityManager().pass(1);  // fills the directory of neighbours
   for (U8 round = 0; round < 7; ++round) {
     bed.detector = nullptr;
     auto const without = timeOf([&] { bed.macsAre(2 + 2 * round); });

@@ -1,5 +1,5 @@
-// What a host route costs: the same among 100,000 others as among a few, whichever routes the neighbour managers go by,
-// and no long turn of the loop when all of them are looked at.
+// Measures what a host route costs with both neighbour engines. It should cost the same among 100,000 others as among a
+// few, and there should be no long turn of the event loop when all of them are checked.
 #include "Arp/hostroute/test/ManagedVrf.h"
 #include "bench/Ratio.h"
 
@@ -19,7 +19,7 @@ template <class Table> Ptr<Table> table(String const& path) {
   return boost::static_pointer_cast<Table>(sharedMemory->getEntity(path));
 }
 
-// All neighbours are below one route of one VRF, on one interface. Another VRF can show that route, too.
+// All neighbours are under one route of one VRF, on one interface. The route can be leaked into another VRF.
 struct Neighbors : Kuv::Entity {
   Ptr<Ip::Status> const ipStatus = make<Ip::Status>();
   Ptr<AllVrfsPrefixSet> const sets = make<AllVrfsPrefixSet>();
@@ -51,7 +51,7 @@ struct Neighbors : Kuv::Entity {
     }
     longestTurn([] {});
   }
-  template <class Change> double longestTurn(Change change) {  // until nothing is left to do
+  template <class Change> double longestTurn(Change change) {  // of all turns until nothing is left to do
     double longest = timeOf(change);
     auto const all = hostRoutes();
     while (all->reviewRltvTask()->taskScheduled() || all->reconcileTask()->taskScheduled() ||
@@ -120,8 +120,8 @@ double interfaces(Neighbors& all) {
   });
 }
 
-// With real neighbour managers: the route of 100,000 neighbours is gone for a while during a pass over their host
-// routes, then all hosts go. Their host routes must, too.
+// Uses real neighbour managers. The route of 100,000 neighbours is missing for a while, during a pass over their host
+// routes. Then all hosts leave, and no host route may be left.
 template <class Vrf> void replaceRoute(Ratios& ratios, String const& engine) {
   constexpr U32 hosts = 100'000;
   auto const all = make<ManagedVrfs>(hosts);

@@ -1,5 +1,5 @@
-// The input pipeline with 100,000 configured neighbours: a change costs what it costs among 1,000, and the loop turns
-// while the pipeline starts. The two indexes are built in one turn each.
+// Measures the input pipeline with 100,000 configured neighbours. A change should cost the same as among 1,000, and the
+// event loop should keep turning while the pipeline starts. Only its two indexes are each built in a single turn.
 #include "Arp/input/test/Core.h"
 #include "bench/Ratio.h"
 
@@ -23,7 +23,7 @@ struct Pipeline : Input::Core {
     for (std::uint32_t i = 0; i < configured; ++i)
       neighbors->interfaceIs(port(i % 100))->v4NeighborIs(address(i), mac(i));
   }
-  double start() {  // gives the longest turn
+  double start() {  // returns the longest turn
     double longest = 0;
     create();
     while (!ready->ready()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
@@ -41,7 +41,7 @@ struct Pipeline : Input::Core {
       }
     });
   }
-  double indexes() const {  // made once more
+  double indexes() const {  // builds them once more
     auto const sm = root->readySm();
     return timeOf([&] {
       for (auto const& config : {sm->configPerAfIp4(), sm->configPerAfIp6()}) {

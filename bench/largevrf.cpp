@@ -1,9 +1,10 @@
-// A VRF with 262,144 learned neighbours: how long the loop is blind at most when much changes at once, whether kernel
-// events are lost while every neighbour gets another MAC, and how soon after a start the neighbour table is complete,
-// against `ip neigh` that prints the same.
+// Measures a VRF with 262,144 learned neighbours:
 //
-// All of it is real: the kernel's neighbours, its mirror, the whole agent; first by connected routes, then by the
-// FIB's.
+//   - the longest turn of the event loop when much changes at once
+//   - how often kernel events are lost while every neighbour gets another MAC
+//   - the time from a start until the neighbour table is complete, compared with an `ip neigh` that prints the same
+//
+// The kernel's neighbours, the mirror and the agent are all real. Both neighbour engines are measured.
 #include <libmnl/libmnl.h>
 #include <linux/neighbour.h>
 #include <linux/rtnetlink.h>
@@ -29,8 +30,8 @@ IpAddr address(unsigned number) {
   return IpAddr(Kovnet::Bytes<4>{{10, U8(1 + (number >> 16)), U8(number >> 8), U8(number)}});
 }
 
-// The first so many get the MAC, or go, in even steps over so many seconds. Many in one datagram and without an answer:
-// `ip` would take longer than the whole that is to be measured.
+// Gives the first `count` neighbours this MAC, or deletes them (gone), evenly spread over `seconds`. A datagram
+// contains many requests that need no answer, because `ip` would take longer than what is to be measured.
 void macsAre(U8 mac, unsigned count = neighbors, double seconds = 0) {
   Kovnet::Descriptor const socket(Kovnet::socketAt(AF_NETLINK, SOCK_RAW, NETLINK_ROUTE, "blue"));
   Kovnet::InNetNs const inside("blue");
@@ -90,7 +91,7 @@ struct Switch {
     auto const table = agent->mounts()->arpQuarm();
     return table ? table->arpEntry_.size() : 0;
   }
-  bool hasMac(U8 mac) const {  // the first one and the last one
+  bool hasMac(U8 mac) const {  // checks the first and the last neighbour
     for (unsigned const number : {0U, neighbors - 1}) {
       auto const row = agent->mounts()->arpQuarm()->arpEntry({VrfId(1), address(number), IntfId("Ethernet1")});
       if (row.ethAddr.b[5] != mac) return false;
@@ -149,10 +150,10 @@ void measure(Ratios& ratios) {
       "address added",
       [&] {
         ip("address add 10.0.0.1/8 dev Ethernet1")();
-        macsAre(7);  // on a slow machine some have waited too long, and have left the kernel
+        macsAre(7);  // on a slow machine, some have been deleted because they waited too long
       },
       has(neighbors));
-  macsAre(9);  // nobody reads meanwhile
+  macsAre(9);  // the events aren't read meanwhile
   record("kernel events lost", hasMac(9));
   meanwhile("link down", ip("link set Ethernet1 down"), has(0));
   ip("link set Ethernet1 up")();
@@ -178,7 +179,7 @@ void measure(Ratios& ratios) {
 int main() {
   Net::Namespace const blue("blue");
   blue.ip("link add Ethernet1 type veth peer name other");
-  for (auto const* address : {"192.0.2.1/24", "10.0.0.1/8"})  // with the last one all neighbours would go
+  for (auto const* address : {"192.0.2.1/24", "10.0.0.1/8"})  // without any address, the port would lose its neighbours
     blue.ip(std::string("address add ") + address + " dev Ethernet1");
   blue.ip("link set Ethernet1 up");
   blue.ip("link set other up");

@@ -1,8 +1,11 @@
-// What aging costs: a tick and a query of 100,000 neighbours against the least that they could take, the number of
-// queries with many interfaces, and how long the loop is kept when very many neighbours are refreshed or withdrawn at
-// once, against the 0.2 seconds that a turn may take.
+// Measures what aging costs:
 //
-// The kernel's neighbours are real, behind a cable on which nobody answers.
+//   - a tick and a query of 100,000 neighbours, compared with the least time that they could take
+//   - the number of queries with many interfaces, compared with one interface
+//   - the longest turn of the event loop when very many neighbours are refreshed or withdrawn at once, compared with
+//     the 0.2 seconds that a turn may take
+//
+// The kernel's neighbours are real, but no host answers at the other end of the cable.
 #include <libmnl/libmnl.h>
 #include <linux/rtnetlink.h>
 
@@ -24,7 +27,7 @@ IntfId const vlan10("Vlan10"), ethernet5("Ethernet5");
 IpGenAddr addrOf(U32 i) { return IpGenAddr(Kuv::format("10.{}.{}.{}", 1 + (i >> 16), i >> 8 & 255, i & 255)); }
 EthAddr macOf(U32 i) { return EthAddr(Kovnet::Bytes<6>{{2, 0, 0, U8(i >> 16), U8(i >> 8), U8(i)}}); }
 
-// A VRF of real neighbours, and the machines that serve it.
+// A VRF with real neighbours, and the state machines that serve it.
 struct Vrf {
   Net::Namespace const ns{"blue"};
   Ptr<Interface::DeviceIntfStatusDir> const devices = Pelmo::make<Interface::DeviceIntfStatusDir>();
@@ -100,7 +103,7 @@ template <class Condition> double longestTurnUntil(Condition holds) {
 void tick(Ratios& ratios) {
   Bed bed;
   bed.config->globalArpTimeoutIs(1'000'000);
-  bed.config->globalNdCacheExpireIs(100);  // a tick each two seconds
+  bed.config->globalNdCacheExpireIs(100);  // a tick every two seconds
   std::vector<ArpGenEntryStatus> plain(neighbors);
   for (U32 i = 0; i < neighbors; ++i) {
     bed.monitor->handleArpGenEntryAdd({{1, addrOf(i), bed.intf(1)}, macOf(i), false, 1});
@@ -111,7 +114,7 @@ void tick(Ratios& ratios) {
     for (auto& entry : plain) entry.timeLeft -= 2;
   };
   for (int round = 0; round < 9; ++round) {
-    aging();  // each finds its own neighbours in the cache, as far as they fit
+    aging();  // fills the processor's cache, as loop() does below
     auto const tick = timeOf(aging);
     loop();
     ratios.record("a tick of 100,000 neighbours / a loop that counts them down", tick, timeOf(loop));
@@ -156,7 +159,7 @@ void kernel(Ratios& ratios) {
   auto const& channel = vrf.monitor->ip4Channel();
   for (int round = 0; round < 7; ++round) {
     channel->ask(addrOf(0), vlan10);
-    Kuv::activityManager().turn(2);  // it leaves
+    Kuv::activityManager().turn(2);  // sends the query
     auto const before = channel->netlinkNeighMsgRead();
     auto const reading = timeOf([&] {
       do Kuv::activityManager().turn(0);
@@ -165,7 +168,7 @@ void kernel(Ratios& ratios) {
     ratios.record("a query with 100,000 answers / a bare dump", reading, bareDump());
   }
 
-  // Nobody answers: all are probed three times, and given up.
+  // No host answers, so all neighbours are probed three times, and then deleted.
   vrf.monitor->doRefreshArpForVrf({});
   auto const intf = vrf.monitor->arpMonitorIntfSm(vlan10);
   ratios.record("the longest turn while 100,000 neighbours are refreshed / what a turn may take",

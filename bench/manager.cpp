@@ -1,8 +1,8 @@
-// What a neighbour costs its manager: the same among 100,000 others as among a few, whether the manager goes by
-// connected routes or by the FIB's own. And how long the loop is blind at most when much changes at once, with 262,144
-// neighbours in one VRF.
+// Measures what a neighbour costs its manager, with both engines. It should cost the same among 100,000 others as among
+// a few. It also measures the longest turn of the event loop when much changes at once, with 262,144 neighbours in one
+// VRF.
 //
-// The kernel's neighbours stand in the tables of its mirror; the kernel itself takes no part.
+// The neighbours are written directly into the mirror's tables, so the kernel plays no part.
 #include "Arp/hostroute/test/ManagedVrf.h"
 #include "Arp/manager/ArpStatusStandbyManager.h"
 #include "bench/Ratio.h"
@@ -11,7 +11,7 @@ namespace {
 using namespace Arp;
 using Pelmo::make;
 
-FecId const straight(1), other(2);  // all neighbours but a few depend on the first
+FecId const straight(1), other(2);  // nearly all neighbours depend on the first
 
 IpAddr address(U32 number) { return IpAddr(Kovnet::Bytes<4>{{10, U8(number >> 16), U8(number >> 8), U8(number)}}); }
 
@@ -118,7 +118,7 @@ struct ByFib : OneVrf {
   void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
 };
 
-// Of the change itself, and of every turn until all that it has put off is done.
+// Returns the longest turn: the change itself, or one of the turns until all the work that it has caused is done.
 template <class Change, class Done> double longestTurn(Change change, Done done) {
   double longest = timeOf(change);
   while (!done()) longest = std::max(longest, timeOf([] { Kuv::activityManager().turn(0); }));
@@ -133,7 +133,7 @@ double changes(OneVrf& vrf) {
   });
 }
 
-// A route with 16 neighbours comes and goes.
+// A route with 16 neighbours is added and deleted.
 double moves(OneVrf& vrf) {
   Prefix const prefix(address(0), 28);
   return timeOf([&] {
@@ -162,7 +162,7 @@ double leadsElsewhere(ByFib& vrf) {
   return time;
 }
 
-// Routes on the neighbours' interface come and go, but cover none of them.
+// Routes on the neighbours' interface are added and deleted, but cover none of the neighbours.
 double passesBy(OneVrf& vrf) {
   return timeOf([&] {
     for (int i = 0; i < 100; ++i) {
@@ -235,7 +235,8 @@ void fullFib(Ratios& ratios) {
   record(
       "their route goes", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
       [&] { return rest() && vrf->all->published->arpEntry().empty(); });
-  vrf->routeIs(Prefix("10.0.0.0/8"));  // they have left the kernel, too: a new manager finds them again
+  // The manager has also asked the kernel to delete them. This kernel ignores that, so a new manager finds them again.
+  vrf->routeIs(Prefix("10.0.0.0/8"));
   record(
       "manager replaced",
       [&] {
@@ -243,7 +244,7 @@ void fullFib(Ratios& ratios) {
         vrf->active();
       },
       allPublished);
-  // The VRF goes. Its neighbours are withdrawn one by one, in slices.
+  // The VRF is removed. First, its neighbours are withdrawn one by one, which the agent does in slices.
   ArpManagerCommon& manager = *vrf->manager();
   for (auto const& [key, entry] : vrf->all->published->arpEntry())
     manager.withdraw(IpGenAddr(key.addr), IntfId(key.intfId));
@@ -253,8 +254,8 @@ void fullFib(Ratios& ratios) {
       "sets go", [&] { vrf->neighborsPerPrefixDel(); }, [] { return true; });
 }
 
-// By the FIB's routes: a full Internet table, a route of its own for each neighbour, and many next hops, interfaces and
-// virtual addresses.
+// The engine that uses the FIB's routes, with a full Internet routing table, a separate route for each neighbour, and
+// many next hops, interfaces and virtual addresses.
 void greatNumbers(Ratios& ratios) {
   constexpr U32 full = 262'144, many = 2000;
   auto const vrf = make<ByFib>(full, 1'000'000 - full, 100'000);

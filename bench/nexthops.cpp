@@ -1,5 +1,5 @@
-// Next hops beside thousands of others: what changes for one of them costs the same, and a client that writes all at
-// once keeps nobody waiting.
+// Measures next hops among thousands of others. A change that affects one of them should cost the same as among a few,
+// and a client that writes thousands at once should not hold up the event loop.
 #include <malloc.h>
 
 #include "Arp/nexthop/test/Bed.h"
@@ -20,7 +20,7 @@ void askFor(Ptr<ClientConfig> const& client, U32 count) {
   for (U32 i = 0; i < count; ++i) client->requestIs({nexthop(i), 0});
 }
 
-// The neighbour of one next hop comes and goes.
+// The neighbour of one next hop is added and removed.
 double neighborChanges(U32 others) {
   Blue blue;
   askFor(blue.client("bfd"), others);
@@ -30,7 +30,7 @@ double neighborChanges(U32 others) {
   });
 }
 
-// An interface gets its address and loses it, while all next hops are on another one.
+// An interface gets and loses its address, while all next hops are on another interface.
 double addressChanges(U32 others) {
   Blue blue;
   askFor(blue.client("bfd"), others);
@@ -41,14 +41,14 @@ double addressChanges(U32 others) {
   });
 }
 
-// The tables of all clients as the agent has them, and that of one client in its own process.
+// The tables of all clients as the agent opens them, and the table of one client as that client opens it.
 struct SharedTables {
   Ptr<KuvSharedMem::EntityManager> const ours = Pelmo::make<KuvSharedMem::EntityManager>("/run/nexthops"),
                                          theirs = Pelmo::make<KuvSharedMem::EntityManager>("/run/nexthops");
   Ptr<ClientConfig> const written = table(theirs, "bfd", true);
   SharedTables() { written->requestDelAll(); }
 
-  void give(Blue& blue) const {  // nobody has made the others
+  void give(Blue& blue) const {  // the other clients' tables don't exist
     for (int i = 0; i < clients; ++i)
       blue.clients->clientConfigIs(table(ours, Kuv::stringValue(static_cast<Client>(i)), false));
   }

@@ -1,6 +1,6 @@
-// Requests that the proxies judge: one for a target that only the default route covers costs a look at each shorter
-// prefix, and a probe costs the same however many neighbours the kernel has. And how long the loop is blind at most
-// when the duplicate-address proxy goes that has entered 30,000 neighbours.
+// Measures how long the proxies take for a request. If only the default route covers the target, each shorter prefix
+// has to be looked up. A probe should cost the same however many neighbours the kernel has. It also measures the
+// longest turn of the event loop when a duplicate-address proxy ends that has entered 30,000 neighbours.
 #include "Arp/input/test/Core.h"
 #include "Arp/proxy/test/Bed.h"
 #include "bench/Ratio.h"

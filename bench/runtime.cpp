@@ -1,5 +1,5 @@
-// What it costs that others hear of every change: writes to an attribute against plain stores, and an ordered
-// collection that is watched and walked against std::map.
+// Measures what change notifications cost: writes to an attribute, compared with plain stores, and an ordered
+// collection that is watched and walked, compared with std::map.
 #include <atomic>
 #include <map>
 

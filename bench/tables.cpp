@@ -1,9 +1,9 @@
-// What a table in shared memory costs: 262,144 neighbours in "arp/status", against the same ones in an in-process hash
-// map; and a FIB of 1,000,000 routes: its trie, which asks the table, against one that copies the routes, and how long
-// its first watcher holds up the loop.
+// Measures what tables in shared memory cost. 262,144 neighbours in "arp/status" are compared with the same ones in a
+// hash map of this process. For a FIB of 1,000,000 routes, a trie that looks up the routes in the table is compared
+// with one that copies them. It also measures how long the FIB's first watcher holds up the event loop.
 //
-// Every figure is a ratio within one round, and the median of the rounds is shown. The other processes are forked from
-// this one before it turns the loop.
+// Every figure is a ratio within one round, and the median of the rounds is printed. The other processes are forked
+// from this one before it runs the event loop.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -57,7 +57,7 @@ Entries entries(std::uint8_t version) {
 Ratios* ratios;
 void record(char const* what, double time, double against) { ratios->record(what, time, against); }
 
-std::atomic<std::uint64_t> sum = 0;  // what is read must not be left out
+std::atomic<std::uint64_t> sum = 0;  // keeps the compiler from leaving out the reads
 
 void lookUpAll(Status const& table, Entries const& all) {
   std::uint64_t found = 0;
@@ -70,7 +70,7 @@ void walkAll(Status const& table) {
   sum += found;
 }
 
-// What the other processes tell.
+// The results of the other processes.
 struct Reports {
   std::atomic<double> lookUp{0}, walk{0};
   std::atomic<std::uint32_t> told{0};
@@ -92,7 +92,7 @@ void readElsewhere(String const& file, Entries const& all, Reports& reports) {
   reports.walk = timeOf([&] { walkAll(*table); });
 }
 
-// Counts the rows of that version it has been told of.
+// Counts the rows of this version of which it has been notified.
 void watchElsewhere(String const& directory, std::uint8_t version, Reports& reports) {
   auto const manager = Pelmo::make<KuvSharedMem::EntityManager>(directory);
   manager->doMount("arp/status", "Arp::Table::Status", {});
@@ -214,8 +214,8 @@ template <class Family> struct Fib {
     return time;
   }
 
-  // Over the table as it is mounted. A pass over the routes finds out which lengths there are; until it is through, a
-  // look-up asks for all.
+  // Measures the trie over the mounted table. A pass over the routes finds out which prefix lengths exist. Until it has
+  // ended, a look-up tries all lengths.
   void measure(Ptr<KuvSharedMem::EntityManager> const& manager, char const* whose, double copying,
                double copied) const {
     auto const record = [&](char const* what, double time, double against) {

@@ -1,7 +1,7 @@
-// What the ring files of the trace cost: the processor time of the whole agent while all of 100,000 neighbours get
-// another MAC, with ring files against without.
+// Measures what the ring files of the trace cost: the agent's processor time while 100,000 neighbours get another MAC,
+// with ring files and without.
 //
-// Each measurement is a process of its own, since ring files are opened once.
+// Each measurement runs in a process of its own, because a process opens its ring files only once.
 #include <sys/wait.h>
 
 #include "Arp/agent/ArpAgent.h"

@@ -1,5 +1,5 @@
-// What does not grow with the switch: an interface that changes its VRF costs the same among many, and so does a route
-// look-up; and what a neighbour takes in the sets.
+// Measures costs that should not grow with the switch: those of an interface that changes its VRF, and of a route
+// look-up. It also measures the memory that a neighbour takes in the sets.
 #include <malloc.h>
 
 #include "Arp/view/IpIntfViewSms.h"

@@ -1,5 +1,5 @@
-# make test: installs what is missing, builds and runs every test, optimised and under the sanitizers
-# make run:  builds the system and runs it between two VRFs and their hosts
+# make test:  installs missing packages, builds the system, and runs all tests, optimised and with the sanitizers
+# make run:   builds the agent, and runs it in a test network with two VRFs and their hosts
 # make bench: prints the benchmarks' ratios
 packages := g++ cmake ninja-build ccache lld libboost-dev libfmt-dev nlohmann-json3-dev libmnl-dev libxxhash-dev \
             libgtest-dev iproute2 util-linux
@@ -24,12 +24,13 @@ bench: namespaces packages
 	ninja -C build/optimised bench
 	for program in build/optimised/bench_*; do .ci/sandbox build/optimised "$$PWD/$$program" || exit; done
 
-# All of them run in namespaces of their own. Who may not make any is told so before the minutes of a build.
+# Tests, test network and benchmarks run in namespaces of their own. If the user isn't allowed to create namespaces,
+# this fails before the long build.
 namespaces:
 	@unshare $$([ $$(id -u) = 0 ] || echo --user --map-root-user) --net --mount --ipc --pid --fork --mount-proc true || \
-	  { echo "No namespaces can be made here: a container needs --privileged, another machine root."; exit 1; }
+	  { echo "Cannot create namespaces. Start the container with --privileged, or run make as root."; exit 1; }
 
-# Asks the package manager only when something is missing.
+# Installs missing packages. The package manager is called only if there are any.
 packages:
 	@missing=$$(for package in $(packages); do \
 	  dpkg-query -W -f='$${Status}' $$package 2>/dev/null | grep -q 'ok installed' || echo $$package; done); \

@@ -1,8 +1,9 @@
-// The host's start is a boot of the switch, but the kernel has lived on: what an earlier run has left in it goes.
+// Cleans up the kernel when the program starts. For the agent, each start is a boot of the switch. But the kernel has
+// kept running, and still has neighbours of an earlier run.
 #pragma once
 
 #include "Model/Ip.h"
 
-// Deletes the permanent neighbours on the ports of all VRFs: only the state of the earlier run told which of them are
-// still wanted. On other devices they stay.
+// Deletes all permanent neighbours on the ports of all VRFs, because it is no longer known which of them are still
+// wanted. Permanent neighbours on other devices stay.
 void deletePermanentNeighbors(Ip::AllVrfStatusLocal const& vrfs);

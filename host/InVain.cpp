@@ -20,7 +20,7 @@ using Kuv::format;
 using Lines = std::vector<String>;
 using Configured = Arp::Lib::NeighborResolution::Config::SourceRoot;
 using Interfaces = std::set<IntfId>;
-// The devices that there are, and their addresses. Under the empty name are those of all.
+// The existing devices with their addresses. The empty name has the addresses of all devices.
 using Ports = std::map<IntfId, std::vector<IpGenAddrWithMask>>;
 using PortsByVrf = std::map<String, Ports>;
 using Neighbors = std::map<Arp::InputConfigKey, EthAddr>;
@@ -65,7 +65,8 @@ Ports portsIn(NamespaceName const& ns) try {
   return {};  // there is no such namespace
 }
 
-// They may still come, but none whose name was typed wrong. whoHas: "the VRFs have".
+// Reports interfaces that have no device. The device may still be added, unless the name is misspelt. whoHas: "the VRFs
+// have".
 void missing(String const& whoHas, Interfaces const& wanted, Ports const& present, Lines& lines) {
   String names;
   for (auto const intfId : wanted) {
@@ -91,8 +92,8 @@ void interfaces(Ptr<Statehub::EntityManager> const& stateDatabase, Ports const& 
   missing("the VRFs have", wanted, present, lines);
 }
 
-// strangers: those in no network of their port.
-void neighbor(String const& where, Arp::InputConfigKey const& key, EthAddr mac, Ports const& ports, String& strangers,
+// Reports a neighbour that can't have an effect. Addresses outside the interface's subnets are added to `outside`.
+void neighbor(String const& where, Arp::InputConfigKey const& key, EthAddr mac, Ports const& ports, String& outside,
               Lines& lines) {
   auto const& [addr, intfId] = key;
   if (mac.isZero()) lines.push_back(format("{}: {} cannot have the MAC {}", where, addr, mac));
@@ -107,15 +108,15 @@ void neighbor(String const& where, Arp::InputConfigKey const& key, EthAddr mac, 
     if (own.addr() == addr) return lines.push_back(format("{}: {} is the switch's own address", where, addr));
     known |= own.contains(addr);
   }
-  if (!known) strangers += format(" {}", addr);
+  if (!known) outside += format(" {}", addr);
 }
 
-// Their ports may still get an address. where: "fabric in VRF blue".
+// `where` begins each line, for example "fabric in VRF blue".
 void neighbors(String const& where, Neighbors const& wanted, Ports const& ports, Lines& lines) {
-  String strangers;
-  for (auto const& [key, mac] : wanted) neighbor(where, key, mac, ports, strangers, lines);
-  if (!strangers.empty())
-    lines.push_back(format("{}: these neighbours are in no network of their port yet:{}", where, strangers));
+  String outside;
+  for (auto const& [key, mac] : wanted) neighbor(where, key, mac, ports, outside, lines);
+  if (!outside.empty())
+    lines.push_back(format("{}: these neighbours are in no network of their port yet:{}", where, outside));
 }
 
 void neighbors(Configured const& configured, Ports const& ports, Lines& lines) {
@@ -128,7 +129,7 @@ void neighbors(Configured const& configured, Ports const& ports, Lines& lines) {
   }
 }
 
-// What somebody asks for in a VRF. who: "fabric".
+// Reports a VRF that doesn't exist, or the missing interfaces that a writer has configured there. who: "fabric".
 void inVrf(String const& who, String const& vrfName, Interfaces const& wanted, PortsByVrf const& byVrf, Lines& lines) {
   auto const present = byVrf.find(vrfName);
   if (present == byVrf.end()) return lines.push_back(format("{} in VRF {}: there is no such VRF", who, vrfName));
@@ -169,7 +170,7 @@ void nextHops(String const& vrfName, Arp::RibNextHop::RequestSet const& requests
   inVrf("next hops", vrfName, wanted, byVrf, lines);
 }
 
-// Nobody but the file tells the MACs with which the switch answers for others.
+// On this machine, the MACs with which the proxies answer can only come from the file.
 void proxies(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& lines) {
   auto const virtualMacs =
       Mirror::entityAt<ProxyArp::VirtualMacStatus>(stateDatabase, "routing/proxyArp/virtualMacStatus");
@@ -186,7 +187,7 @@ void proxies(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& lines) {
   }
 }
 
-// Neighbours are saved to places that a plain machine may not have.
+// Neighbours are saved in directories that a plain machine may not have.
 void savedNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& lines) {
   auto const saved = [&lines](String const& file) {
     auto const directory = std::filesystem::path(file).parent_path();
@@ -207,7 +208,7 @@ void savedNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase, Lines& li
 void refuseSharedNamespaces(Ip::AllVrfStatusLocal const& vrfs) {
   auto const identity = [](NamespaceName const& ns) {
     auto const id = Kovnet::namespaceId(ns.c_str());
-    return std::pair(id, id ? NamespaceName() : ns);  // one that may still come is known by its name
+    return std::pair(id, id ? NamespaceName() : ns);  // one that doesn't exist yet is identified by its name
   };
   std::map<std::pair<U64, NamespaceName>, VrfName> users{{identity(NamespaceName::defaultNamespace()), "default"}};
   for (auto const& [name, vrf] : vrfs.vrf()) {

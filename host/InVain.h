@@ -1,4 +1,4 @@
-// What the configuration file asks for and nobody can do: a line for each, for the operator who would look for it.
+// Finds settings in the configuration file that can't have any effect, and returns a message to the operator for each.
 #pragma once
 
 #include "AgentBase/AgentBase.h"
@@ -6,6 +6,6 @@
 
 std::vector<Pelmo::String> askedInVain(Pelmo::Ptr<Statehub::EntityManager> const& stateDatabase);
 
-// Throws std::invalid_argument where two VRFs have one namespace: each would delete the other one's configured
-// neighbours there, for ever.
+// Throws std::invalid_argument if two VRFs have the same namespace. Otherwise, each of them would delete the other
+// one's configured neighbours there, again and again.
 void refuseSharedNamespaces(Ip::AllVrfStatusLocal const& vrfs);

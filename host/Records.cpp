@@ -31,7 +31,7 @@ void Records::showState() {
   if (!copy_) next_.timeMinIs(0);
 }
 
-// Also looks after what waits for a reader of standard error.
+// Also writes what is still waiting for the reader of standard error.
 void Records::handleTime() {
   bool done = Pelmo::standardError().flush();
   if (!copy_) {

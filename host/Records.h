@@ -1,8 +1,9 @@
-// Standard output: a record for each change of the neighbour table, and the agent's whole state when it is asked for.
+// Writes to standard output: a record for each change of the neighbour table, and the agent's whole state on request.
 //
-// The agent never waits for whoever reads it. The records of a turn are written together; what the reader does not take
-// waits for it, up to a limit. The state is written by a copy of the process, which stands still meanwhile: it is
-// whole, and takes as long as its reader. Records that come before its end follow it.
+// The agent never waits for the reader. The records of a turn are written together; up to a limit, those that the
+// reader doesn't take are kept for it. The state is written by a copy of the process, in which nothing changes any
+// more. So the state is consistent, and a slow reader doesn't matter. Records that are added in the meantime follow
+// after it.
 #pragma once
 
 #include <functional>

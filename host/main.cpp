@@ -3,12 +3,13 @@
 //   host [FILE.json]
 //   host --traces RINGFILE...   prints the messages of ring files
 //
-// The host plays the switch around the agent: it fills the state database from FILE, mirrors the kernel into the tables
-// that the agent reads, and begins the stages of a start or a shutdown. Its start is a boot: all tables are empty then.
+// The host does what the rest of a switch does for the agent: it fills the state database from FILE, mirrors the kernel
+// into the tables that the agent reads, and starts the boot and shutdown stages. Each start is a boot of the switch,
+// with empty tables.
 //
-// Standard output carries a line for each change of the neighbour table and, on SIGUSR1, the agent's state; standard
-// error the debug trace and a copy of what goes to syslog. On SIGTERM or SIGINT the agent ends in order. A hitless
-// reload takes the stages of a shutdown first; a second signal ends the wait for them.
+// Standard output has a line for each change of the neighbour table and, after SIGUSR1, the agent's state. Standard
+// error has the debug trace, and a copy of the messages to syslog. SIGTERM or SIGINT ends the agent in order. If a
+// hitless reload is configured, the shutdown stages run first; a second signal ends the wait for them.
 #include <linux/capability.h>
 #include <sys/resource.h>
 #include <sys/signalfd.h>
@@ -62,7 +63,7 @@ class Host : public Kuv::StateMachine {
   KUV_CHILD(Kuv::FileDescriptor, signals)
 };
 
-// Runs in a copy of this process, which has the tables as any other process has them.
+// Runs in a copy of this process, which opens the tables like any other process.
 void writeState(Records::Write const& write) {
   write("=== the agent's state begins ===");
   auto const manager = Pelmo::make<KuvSharedMem::EntityManager>(tables);
@@ -142,7 +143,7 @@ void Host::load(String const& file) {
   }
 }
 
-// Before the mirror: the agent's tables are opened while there are descriptors.
+// Called before the mirror is created, so that the agent's tables can be opened while there are free descriptors.
 void Host::startAgent() {
   agent_ = Pelmo::make<AgentBase::Runner>(Pelmo::make<Arp::Agent>());
   auto const neighbors = services_.sharedMemory->getEntity("arp/status");
@@ -156,7 +157,7 @@ void Host::handleSignal() {
   if (shutdown() || !beginShutdown()) Kuv::activityManager().stop();
 }
 
-// False: there is nothing to wait for.
+// Returns false if there is nothing to wait for.
 bool Host::beginShutdown() {
   auto const all = stages("shutdown");
   if (!at<Zdu::ZduStatus>("zdu/hardware/status")->hitlessReload() || all.config->stage().empty()) return false;
@@ -173,8 +174,8 @@ Stage::Master::Inputs Host::stages(String const& stageClass) {
           at<Stage::CompletionStatusDir>(cell("stage/" + stageClass + "/completionstatus"))};
 }
 
-// Without one of them the agent would run on, and not do its work. The root of a container may have them all, but not
-// over the network that it shares with the machine.
+// Throws if a right is missing without which the agent would run, but couldn't do its work. In a container, root may
+// have all of them, but not for a network that the container shares with the machine.
 void wantRights() {
   __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
   __user_cap_data_struct have[_LINUX_CAPABILITY_U32S_3]{};
@@ -189,7 +190,7 @@ void wantRights() {
     throw std::runtime_error("host must run as root of the machine: it has no rights over this network");
 }
 
-// Each table and each VRF takes some descriptors: as many as the administrator allows.
+// Allows as many open files as the administrator permits, because each table and each VRF needs some.
 void raiseLimit() {
   rlimit files{};
   getrlimit(RLIMIT_NOFILE, &files);
@@ -211,7 +212,7 @@ int run(std::vector<String> const& arguments) {
   }
   if (arguments.size() > 1 || first.starts_with("-")) throw std::invalid_argument(usage);
   wantRights();
-  std::signal(SIGPIPE, SIG_IGN);  // the agent works on when nobody reads its records any more
+  std::signal(SIGPIPE, SIG_IGN);  // the agent keeps running when its records are no longer read
   raiseLimit();
   Kuv::logSinkIs([](int severity, std::string_view line) {
     syslog(LOG_DAEMON | severity, "%.*s", static_cast<int>(line.size()), line.data());

@@ -5,7 +5,8 @@
 
 namespace ArpMonitor {
 
-// Hosts choose their addresses. With a number that they do not know none of them can make the search slow.
+// Hosts choose their own addresses, and could choose them so that all hashes collide and lookups become slow. The
+// secret random number prevents that.
 std::size_t AgingEntries::Hash::operator()(IpGenAddr const& addr) const {
   static U64 const secret = std::random_device()() | U64(std::random_device()()) << 32 | 1;
   U64 halves[2];

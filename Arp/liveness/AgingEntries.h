@@ -1,8 +1,8 @@
-// The aging neighbours of an interface.
+// Stores the aging neighbours of an interface.
 //
-// There may be 100,000 of them. A tick goes through all, and so does an answer of the kernel, in an order of its own.
-// So they stand in one row, each at its place for as long as it is there, and are found by a hash of the address. They
-// change in place, and nobody is told.
+// There may be 100,000 of them. Each tick of the timer visits all of them. So do the kernel's answers to a query, in an
+// order of their own. To make this fast, the entries are in one vector, in which each keeps its place until it is
+// deleted. A hash map leads from an address to its place. Entries are changed in place, without notifying anyone.
 #pragma once
 
 #include <unordered_map>
@@ -21,7 +21,7 @@ class AgingEntries : public Kuv::Member {
     auto const found = places_.find(addr);
     return found == places_.end() ? nullptr : &row_[found->second];
   }
-  ArpGenEntryStatus& add(IpGenAddr const& addr);  // one that is not there yet
+  ArpGenEntryStatus& add(IpGenAddr const& addr);  // only for an address that has no entry
   void del(IpGenAddr const& addr);
   template <class Use> void each(AddressFamily af, Use use) {  // the default value: both families
     for (auto& entry : row_) {

@@ -14,10 +14,10 @@ using enum ArpRefreshState;
 namespace {
 constexpr Seconds refreshResponseTime = 1, forceRefreshStartDelay = 0.5;
 constexpr U32 managementTimeout = 300;
-// The kernel counts ages in hundredths: the answer to a probe can seem that much older than the probe.
+// The kernel counts ages in hundredths of a second, so the answer to a probe can seem this much older than the probe.
 constexpr Seconds ageRounding = 0.015;
 
-struct Family {  // where a family's settings are
+struct Family {  // the members that contain an address family's settings
   Kuv::Attribute<U32> Arp::Config::*globalTimeout;
   Kuv::Attribute<U32> Arp::ArpIntfConfig::*timeout;
   Kuv::Attribute<bool> Arp::ArpIntfConfig::*forcedPeriodicRefresh;
@@ -30,7 +30,7 @@ Family const& familyOf(AddressFamily af) {
   return af == Kovnet::ipv6() ? v6 : v4;
 }
 
-// Neighbours that are learned together do not all come due together.
+// Shortens long timeouts by up to 20 % at random, so that neighbours that were learned together don't expire together.
 U32 timeLeftOf(Seconds timeout) {
   if (timeout > 50) return U32(timeout * (0.8 + 0.2 * drand48()));
   return std::max(U32(std::max(timeout, 0.0)), 1u);
@@ -123,7 +123,7 @@ void ArpMonitorIntfSm::finish(TimerWheelContext const& slice) {
         arpGenEntryDeleted() - slice.deletedBefore, slice.decrementedEntries, now - slice.startTime, next);
 }
 
-// Of several interfaces that wait for the next tenth of a second, those that had no share in this one come first.
+// Several interfaces may wait for the next tenth of a second. Those that couldn't send a probe in this one come first.
 void ArpMonitorIntfSm::pause(TimerWheelContext const& slice, AgingEntries::Place at) {
   auto const now = Kuv::System::currentTime();
   U32 const sent = arpRefreshesSent() - slice.sentBefore;
@@ -196,12 +196,12 @@ void ArpMonitorIntfSm::ask(ArpGenEntryStatus& entry) {
   entry.state = nlSent;
 }
 
-// ---- What becomes of a neighbour
+// ---- Probing and deleting a neighbour
 
-// It has been asked whether it is there as often as may be, or is asked now.
+// Sends the next probe. If all probes are used up, deletes the neighbour, or lets the rest of its timeout run.
 bool ArpMonitorIntfSm::probeOrEnd(ArpGenEntryStatus& entry, U32 decrement) {
   if (entry.retriesLeft > 0) return probe(entry, decrement);
-  if (entry.timeLeft > decrement) {  // only its reachable time was up: it is trusted for the rest
+  if (entry.timeLeft > decrement) {  // only its reachable time has expired
     count(entry, entry.timeLeft - decrement);
   } else {
     deleteArpGenEntry(entry);
@@ -225,14 +225,15 @@ bool ArpMonitorIntfSm::probe(ArpGenEntryStatus& entry, U32 decrement) {
   return true;
 }
 
-// It leaves the kernel, then the neighbour table, and then us.
+// Deletes the neighbour from the kernel only. The neighbour table follows the kernel, and then the entry here is
+// deleted.
 void ArpMonitorIntfSm::deleteArpGenEntry(ArpGenEntryStatus& entry) {
   TRACE(3, "vrf {} neighbor {} on {} in state {} deleting neighbor", in.parent->in.vrfName, entry.ipGenAddr, in.intfId,
         entry.state);
   endRefresh(entry);
   arpGenEntryDeletedInc();
   in.parent->deleteArpGenEntry(entry, in.intfId);
-  ask(entry);  // the host may be back before the table has told of its end
+  ask(entry);  // the kernel may learn it again before the table changes
 }
 
 void ArpMonitorIntfSm::count(ArpGenEntryStatus& entry, U32 timeLeft) {
@@ -282,7 +283,8 @@ void ArpMonitorIntfSm::processNeighborConfirmed(IpGenAddr const& addr, Seconds c
     bool const isQuick = entry.quickRefreshStartTime != 0;
     if (since(entry.forceRefreshStartTime != 0 ? entry.forceRefreshStartTime : entry.quickRefreshStartTime)) {
       if (!isQuick || kernelState & (NUD_REACHABLE | NUD_DELAY)) return restart(isQuick);
-      // A writer wants a neighbour that the kernel still trusts; an IPv6 one is probed until it does.
+      // The refresh that a writer requested isn't complete until the kernel considers the neighbour reachable. An IPv6
+      // neighbour is probed again until then. An IPv4 neighbour has answered, so its timeout just restarts.
       if (waits && addr.isV4()) restart();
       return;
     }
@@ -310,7 +312,7 @@ void ArpMonitorIntfSm::refreshArpEntries(AddressFamily af) {
   bool some = false;
   for (auto const each : {Kovnet::ipv4(), Kovnet::ipv6()})
     some |= (af == AddressFamily() || af == each) && countsOf(each).forced < countsOf(each).entries;
-  if (!some) return;  // whoever asks again and again costs nothing
+  if (!some) return;  // all are being refreshed already, so repeated requests cost nothing
   bool const first = forceRefreshCount() == 0;
   auto const startTime = Kuv::System::currentTime();
   arpGenEntry_.each(af, [&](ArpGenEntryStatus& entry) { forceRefresh(entry, startTime); });
@@ -368,7 +370,7 @@ void ArpMonitorIntfSm::handleArpIntfConfig() {
   config_ = in.parent->in.arpConfig->arpIntfConfig(in.intfId.stringValue());
   watch(config_, &Arp::ArpIntfConfig::timeoutV4Changed, [this] { handleTimeout(Kovnet::ipv4()); });
   watch(config_, &Arp::ArpIntfConfig::timeoutV6Changed, [this] { handleTimeout(Kovnet::ipv6()); });
-  if (!old || !config_) return;  // what runs keeps its time
+  if (!old || !config_) return;  // running timeouts stay as they are
   handleTimeout(Kovnet::ipv4());
   handleTimeout(Kovnet::ipv6());
 }
@@ -400,7 +402,7 @@ void ArpMonitorIntfSm::handleRouterAdvt() {
   handleBaseReachableTime();
 }
 
-// Between half and one and a half times the base, as every host on the link draws its own.
+// Chooses a random time between 0.5 and 1.5 times the base, as every host on the link does for itself.
 void ArpMonitorIntfSm::handleBaseReachableTime() {
   U32 const base = routerAdvt_ ? routerAdvt_->baseReachableTime() : 0;
   TRACE(1, "vrf {} on {} baseReachableTime changed to {} milliseconds", in.parent->in.vrfName, in.intfId, base);
@@ -414,7 +416,7 @@ void ArpMonitorIntfSm::updateReachableTimeLeft() {
     if (entry.state == init || entry.state == quickRefresh) {
       entry.reachableTimeLeft = entry.reachableTimeLeft > 0 ? std::min(entry.reachableTimeLeft, most) : most;
     } else if (most == 0) {
-      entry.timeLeft = 0;  // what it is asked now decides about it
+      entry.timeLeft = 0;  // the check in progress decides whether it stays
     }
   });
 }

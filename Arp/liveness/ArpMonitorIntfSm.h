@@ -1,11 +1,11 @@
-// The aging of an interface's neighbours.
+// Ages the neighbours of an interface.
 //
-// A tick of the timer wheel takes the seconds since the last one off every neighbour and sees to those whose time is up
-// (the states: Aging.h). It works for a tenth of a second at most, or until no more probes may go out, and goes on
-// there later. The more time the neighbours have, the rarer the ticks; while a refresh is going on there is one each
-// second.
+// Each tick of the timer wheel subtracts the seconds since the last one from the timeouts of all neighbours, and
+// handles those whose timeout has expired (Aging.h explains the states). It stops after a tenth of a second, or when
+// the rate limit allows no more probes, and continues there later. The longer the timeouts are, the rarer are the
+// ticks. While a refresh is in progress, there is one each second.
 //
-// What makes a neighbour count anew, whatever the reason, is count(); what ends its refresh is endRefresh().
+// A neighbour's timeout is always restarted by count(), and its refresh is always ended by endRefresh().
 #pragma once
 
 #include "Arp/liveness/AgingEntries.h"
@@ -27,39 +27,40 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   KUV_DECLARED(arpGenEntry)
   AgingEntries arpGenEntry_;
   void handleArpGenEntryAdd(Arp::Table::ArpEntry const& row);
-  bool arpGenEntryDel(IpGenAddr const& addr);  // false: it was the last one
+  bool arpGenEntryDel(IpGenAddr const& addr);  // false: no neighbours are left
 
-  // Everybody of a family, or of both, or one neighbour is to be heard of from now on.
+  // Refreshes all neighbours of an address family (the default value: of both), or a single one: they are probed at
+  // once, and deleted if the kernel doesn't confirm them after that.
   void refreshArpEntries(AddressFamily af);
-  bool refreshOneArpEntry(IpGenAddr const& addr);  // false: nobody has that address
+  bool refreshOneArpEntry(IpGenAddr const& addr);  // false: there is no such neighbour
 
-  // The kernel has heard of a neighbour so long ago, and holds it in this state (NUD_...).
+  // Handles an answer of the kernel: the neighbour was confirmed so many seconds ago, and is in this state (NUD_...).
   void processNeighborConfirmed(IpGenAddr const& addr, Seconds confirmed, U32 kernelState, U64 query);
-  void nlSentToArpNeeded(AddressFamily af, U64 query);  // there are no more answers to this query
+  void nlSentToArpNeeded(AddressFamily af, U64 query);  // called after the last answer to this query
 
-  // What is configured for the interface; the times in seconds.
+  // The interface's settings. All times are in seconds.
   U32 timeout(AddressFamily af) const;
-  U32 responseTimeout() const;  // from tick to tick
+  U32 responseTimeout() const;  // between two ticks
   bool forceProbeOnTimeout(AddressFamily af) const;
-  KUV_ATTRIBUTE(U32, reachableTime)  // of IPv6 neighbours; 0: does not count
-  void handleArpIntfConfig();        // the entry has come, gone or been replaced
+  KUV_ATTRIBUTE(U32, reachableTime)  // of IPv6 neighbours; 0: not used
+  void handleArpIntfConfig();        // its entry was added, removed or replaced
   void handleGlobalArpTimeout();
   void handleRouterAdvt();
 
-  U32 forceRefreshCount() const { return counts_[0].forced + counts_[1].forced; }  // neighbours in such a refresh
+  U32 forceRefreshCount() const { return counts_[0].forced + counts_[1].forced; }  // neighbours being refreshed
   KUV_ATTRIBUTE(U32, quickRefreshCount)
   KUV_ATTRIBUTE(U32, arpRefreshesSent)
   KUV_ATTRIBUTE(U32, arpGenEntryDeleted)
   Seconds maxProcessTime = 0.1;
 
  private:
-  struct TimerWheelContext {  // one slice of a pass
+  struct TimerWheelContext {  // one slice of a pass over all neighbours
     Seconds startTime;
     U32 decrement;
-    U32 sentBefore, deletedBefore;  // as the counters stood at its start
+    U32 sentBefore, deletedBefore;  // the counters at its start
     U32 decrementedEntries = 0;
     U32 minQuickRefreshTime = ~0u;
-    bool heldBack = false;  // no more probes may go out
+    bool heldBack = false;  // the rate limit allows no more probes
   };
   void handleTimerWheel();
   void pause(TimerWheelContext const& slice, AgingEntries::Place at);
@@ -70,7 +71,7 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void handleStateArpNeeded(ArpGenEntryStatus& entry, U32 decrement, TimerWheelContext& slice);
   void ask(ArpGenEntryStatus& entry);
 
-  // False: no more probes may go out now.
+  // Both return false if the rate limit allows no probe now.
   bool probe(ArpGenEntryStatus& entry, U32 decrement);
   bool probeOrEnd(ArpGenEntryStatus& entry, U32 decrement);
   void deleteArpGenEntry(ArpGenEntryStatus& entry);
@@ -83,7 +84,7 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void updateReachableTimeLeft();
   void tickWithin(Seconds time);
 
-  struct Counts {  // of a family
+  struct Counts {  // of an address family
     U32 entries = 0, forced = 0;
   } counts_[2];
   Counts& countsOf(AddressFamily af) { return counts_[af == Kovnet::ipv6()]; }
@@ -91,8 +92,8 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   Ptr<Arp::ArpIntfConfig const> config_;
   Ptr<Arp::RouterAdvt::IntfStatus const> routerAdvt_;
   Kovkit::TimerWheel::NotifieeConst timerWheel_;
-  Seconds lastProcessTime_;           // the end of the last whole pass
-  AgingEntries::Place bookmark_ = 0;  // where the pass goes on
+  Seconds lastProcessTime_;           // the end of the last complete pass
+  AgingEntries::Place bookmark_ = 0;  // where the pass continues
 };
 
 }  // namespace ArpMonitor

@@ -80,7 +80,7 @@ void ArpMonitorSm::doRefreshArpForIpAddr(IntfId intfId, IpGenAddr const& addr) {
 void ArpMonitorSm::processNeighborConfirmed(IpGenAddr const& addr, U32 ifIndex, Seconds confirmed, U32 kernelState,
                                             U64 query) {
   auto const device = in.neighborDel.deviceIntfStatusDir->intfStatusByIfIndex(ifIndex);
-  if (!device.intfStatus) return;  // no interface of the switch
+  if (!device.intfStatus) return;  // it isn't an interface of the switch
   if (auto const intf = arpMonitorIntfSm(device.intfStatus->intfId()))
     intf->processNeighborConfirmed(addr, confirmed, kernelState, query);
 }
@@ -90,7 +90,7 @@ void ArpMonitorSm::nlSentToArpNeeded(AddressFamily af, U64 query) {
   for (auto const& [intfId, intf] : arpMonitorIntfSm()) intf->nlSentToArpNeeded(af, query);
 }
 
-// ---- What a writer of configured neighbours wants to have refreshed
+// ---- Quick refreshes, requested by writers of configured neighbours
 
 U32 ArpMonitorSm::getQuickRefreshTimeout(IpGenAddr const& addr, IntfId intfId) const {
   auto const status = in.arpInputStatusVrf ? in.arpInputStatusVrf->afIntf(addr.af(), intfId) : nullptr;
@@ -102,18 +102,20 @@ void ArpMonitorSm::updateQuickRefreshStatus(IpGenAddr const& addr, IntfId intfId
   if (intf) intf->immediateRefreshStatusIs(addr, status);
 }
 
-// ---- The world
+// ---- Queries, probes, deletions
 
 U64 ArpMonitorSm::sendArpGenGetConfirmTime(ArpGenEntryStatus const& entry, IntfId intfId) {
   auto const& addr = entry.ipGenAddr;
   return (addr.isV4() ? ip4Channel() : ip6Channel())->ask(addr, intfId);
 }
 
-// The first request for an IPv4 neighbour goes to the MAC that it had; if that is silent, it may have got another one.
+// The first request for an IPv4 neighbour is sent to its known MAC. If there is no answer, the neighbour may have
+// another MAC by now, so the next requests are broadcast.
 ProbeResult ArpMonitorSm::sendArpGenRefresh(ArpGenEntryStatus const& entry, IntfId intfId) {
   auto const& addr = entry.ipGenAddr;
   auto const ip6 = addr.isV6() ? in.ip6Status->intf(intfId) : nullptr;
-  // Where the switch does not speak its family any more a neighbour is silent.
+  // If the interface no longer has an address of this family, no probe is possible. It counts as sent and unanswered,
+  // so that the neighbour is deleted in the end.
   if (addr.isV6() ? !ip6 : !in.ipStatus->ipIntfStatusHas(intfId)) return ProbeResult::sent;
   if (ip6 && ip6->linkLocalAddrWithMask().addr() == addr.v6Addr()) return ProbeResult::notNeeded;
   if (!in.arpRefreshRateLimit->isNetlinkUnderRateLimit()) return ProbeResult::overTheLimit;
@@ -129,7 +131,7 @@ ProbeResult ArpMonitorSm::sendArpGenRefresh(ArpGenEntryStatus const& entry, Intf
 
 void ArpMonitorSm::deleteArpGenEntry(ArpGenEntryStatus const& entry, IntfId intfId) {
   int const result = in.neighborDel(entry.ipGenAddr, intfId);
-  if (result != 0 && result != -ENOENT) {  // the table has not followed the kernel yet
+  if (result != 0 && result != -ENOENT) {  // ENOENT: it is gone, but the table hasn't followed yet
     TRACE(0, "vrf {} neighbor {} on {} error while deleting neighbor {}:{}", in.vrfName, entry.ipGenAddr, intfId,
           -result, std::strerror(-result));
   }

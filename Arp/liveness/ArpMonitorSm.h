@@ -1,11 +1,11 @@
-// The neighbour monitor of a VRF: no learned neighbour stays in the neighbour table unless it is heard of.
+// The neighbour monitor of a VRF: removes learned neighbours that no longer answer.
 //
-// The kernel learns neighbours and would never forget them. The monitor has each of them age on its interface
-// (ArpMonitorIntfSm.h), and takes from the kernel whoever stays silent; the neighbour table follows the kernel. Static
-// neighbours do not age.
+// On the active supervisor, the kernel never ages its neighbours. The monitor does it instead: it gives each learned
+// neighbour a timeout (ArpMonitorIntfSm.h), and deletes silent ones from the kernel. The neighbour table follows the
+// kernel. Static neighbours don't age.
 //
-// Aging reaches the world through three calls, which tests replace: when did the kernel last hear of a neighbour
-// (ConfirmationChannel.h), probe it (ArpRefresh.h), and delete it from the kernel.
+// Three virtual functions connect aging with the kernel and the network. Tests replace them. They query when the kernel
+// last confirmed a neighbour (ConfirmationChannel.h), probe a neighbour (ArpRefresh.h), and delete it from the kernel.
 #pragma once
 
 #include "Arp/kernel/KernelNeighborDel.h"
@@ -32,19 +32,19 @@ class ArpMonitorSm : public Kuv::StateMachine {
     Ptr<Kovkit::TimerWheel const> timerWheel;
     Ptr<Arp::InputStatusVrf> arpInputStatusVrf;
     Ptr<ArpRefreshRateLimit> arpRefreshRateLimit;
-    Ptr<Arp::DispatchArpEntry const> refreshDispatcher;  // entries to be handled as if they were added
+    Ptr<Arp::DispatchArpEntry const> refreshDispatcher;  // reports entries that must be handled like new ones
     Ptr<Arp::ArpRefresh> arpRefresh;
     Arp::KernelNeighborDel neighborDel;
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit ArpMonitorSm(Inputs inputs);
 
-  // The neighbour table has this entry, perhaps changed, or no longer.
+  // Called when an entry was added to the neighbour table or changed, and when it was removed.
   void handleArpGenEntryAdd(Arp::Table::ArpEntry const& entry);
   void handleArpGenEntryDel(Arp::Table::ArpKey const& key);
 
-  // Neighbours are to be heard of from now on; the default value of a family is both, that of an interface any.
-  void doTriggerArpRefresh();  // everybody, if that was ever asked for
+  // Refresh neighbours. The default value of an address family means both, that of an interface means any.
+  void doTriggerArpRefresh();  // all, if a refresh of all was ever requested
   void doRefreshArpForVrf(AddressFamily af);
   void doRefreshArpForIntf(AddressFamily af, IntfId intfId);
   void doRefreshArpForIpAddr(IntfId intfId, IpGenAddr const& addr);
@@ -53,20 +53,20 @@ class ArpMonitorSm : public Kuv::StateMachine {
   void processNeighborConfirmed(IpGenAddr const& addr, U32 ifIndex, Seconds confirmed, U32 kernelState, U64 query);
   void nlSentToArpNeeded(AddressFamily af, U64 query);
 
-  // What a writer of configured neighbours wants to have refreshed.
+  // The quick refreshes that writers of configured neighbours request.
   U32 getQuickRefreshTimeout(IpGenAddr const& addr, IntfId intfId) const;
   void updateQuickRefreshStatus(IpGenAddr const& addr, IntfId intfId, Arp::QuickRefreshStatus status);
 
-  virtual U64 sendArpGenGetConfirmTime(ArpGenEntryStatus const& entry, IntfId intfId);  // the number of the query
+  virtual U64 sendArpGenGetConfirmTime(ArpGenEntryStatus const& entry, IntfId intfId);  // returns the query's number
   virtual ProbeResult sendArpGenRefresh(ArpGenEntryStatus const& entry, IntfId intfId);
   virtual void deleteArpGenEntry(ArpGenEntryStatus const& entry, IntfId intfId);
 
-  KUV_CHILDREN(IntfId, ArpMonitorIntfSm, arpMonitorIntfSm)  // of interfaces with neighbours
+  KUV_CHILDREN(IntfId, ArpMonitorIntfSm, arpMonitorIntfSm)  // one for each interface with neighbours
   KUV_CHILD(ConfirmationChannel, ip4Channel)
   KUV_CHILD(ConfirmationChannel, ip6Channel)
   KUV_ATTRIBUTE(U32, rawTxFailCount)
-  KUV_ATTRIBUTE(U32, arpRefreshCount)  // neighbours of whom the kernel had heard
-  KUV_ATTRIBUTE(U32, neighborRefreshCount)
+  KUV_ATTRIBUTE(U32, arpRefreshCount)       // how often a check found an IPv4 neighbour alive
+  KUV_ATTRIBUTE(U32, neighborRefreshCount)  // the same for IPv6
   void refreshCountInc(AddressFamily af) { af == Kovnet::ipv4() ? arpRefreshCountInc() : neighborRefreshCountInc(); }
 
  private:

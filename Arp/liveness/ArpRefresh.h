@@ -1,11 +1,11 @@
-// The probes of a VRF: one ARP request or neighbour solicitation for an address on an interface.
+// Sends the probes of a VRF: single ARP requests or neighbour solicitations for an address on an interface.
 //
-// Who wants to know whether a neighbour is there sends it a probe; the answer reaches the kernel. The probe's sender is
-// the address of the switch that the neighbour knows: for IPv4 the one in whose subnet it lies, of a virtual subnet
-// with the virtual MAC. A neighbour with a known MAC can be asked alone; without one everybody on the link hears it.
+// The neighbour's answer goes to the kernel, not to the agent. A probe's source address is the one that the neighbour
+// knows: the switch's address in the neighbour's subnet. In a virtual subnet, ARP requests also contain the virtual
+// MAC. If the neighbour's MAC is known, the probe can be sent to this MAC only. Otherwise it is broadcast.
 //
-// The socket opens with the first probe and closes when the VRF's namespace goes. A probe that cannot be sent is traced
-// and lost: its sender tries again on a schedule of its own.
+// The socket is opened for the first probe, and closed when the VRF's namespace is deleted. A probe that can't be sent
+// is traced and dropped, because its sender repeats probes on its own schedule.
 #pragma once
 
 #include "Arp/kernel/NetlinkSocket.h"
@@ -20,7 +20,7 @@ class ArpRefresh : public Kuv::StateMachine {
  public:
   struct Inputs {
     NamespaceName netNs;
-    Ptr<NetlinkSocket const> netlinkSocket;  // open while the namespace is there
+    Ptr<NetlinkSocket const> netlinkSocket;  // open while the namespace exists
     Ptr<Interface::DeviceIntfStatusDir const> deviceIntfStatusDir;
     Ptr<Ip::Status const> ipStatus;
     Ptr<Ip6::Status const> ip6Status;
@@ -29,8 +29,8 @@ class ArpRefresh : public Kuv::StateMachine {
   } const in;
   explicit ArpRefresh(Inputs inputs);
 
-  bool sendArpGenRefresh(IpGenAddr const& addr, IntfId intf, EthAddr const& mac = {});  // true: it went out
-  KUV_ATTRIBUTE(U32, arpRefreshesSent)  // as those count who ask for broadcast probes
+  bool sendArpGenRefresh(IpGenAddr const& addr, IntfId intf, EthAddr const& mac = {});  // true: it was sent
+  KUV_ATTRIBUTE(U32, arpRefreshesSent)  // broadcast probes for next hops, counted by their sender
 
  private:
   Kovnet::Pkt::Ptr requestFor(IpAddr addr, IntfId intf, EthAddr const& mac, EthAddr const& own) const;

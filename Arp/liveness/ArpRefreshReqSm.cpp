@@ -18,7 +18,7 @@ Kovnet::Descriptor boundSocket() {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
   auto const& name = ArpRefreshReqSm::refreshReqSocketName;
-  std::copy(name.begin(), name.end(), address.sun_path + 1);  // behind a zero byte: it is no file
+  std::copy(name.begin(), name.end(), address.sun_path + 1);  // after a zero byte: it is an abstract name, not a file
   socklen_t const length = offsetof(sockaddr_un, sun_path) + 1 + name.size();
   if (bind(opened.get(), reinterpret_cast<sockaddr const*>(&address), length) != 0)
     throw Kuv::Errno(errno, "binding ARP refresh request socket");
@@ -60,7 +60,7 @@ void ArpRefreshReqSm::handleRefreshReqFdReadable() {
   refreshReqEarlyExitCountInc();
 }
 
-// What is wrong with a request is told once a second: anybody may send them in any number.
+// Reports at most one bad request per second, because any process can send any number of them.
 void ArpRefreshReqSm::handleRefreshReqMsg(std::span<U8 const> message) {
   auto const refuse = [this](String const& why) {
     auto const now = Kuv::System::currentTime();

@@ -1,17 +1,18 @@
-// Requests of other processes to refresh neighbours.
+// Receives requests of other processes to refresh neighbours.
 //
-// Who wants to know whether neighbours are still there sends one datagram to the abstract Unix socket
-// "BelmoraArpRefreshRequestSocket". It names a family or both, and a VRF or all of them; of one VRF also an interface,
-// an address, or either alone. Nothing is answered: what became of the neighbours shows in the neighbour table.
+// A client sends one datagram to the abstract Unix socket "BelmoraArpRefreshRequestSocket". It names one address family
+// or both, and one VRF or all of them. For one VRF, it can also name an interface, an address, or both. There is no
+// answer: the client can see in the neighbour table which neighbours are left.
 //
 //   offset  size  field
 //   0       1     address family: 0 both, 1 IPv4, 2 IPv6
 //   1       8     interface, in the host's byte order; 0xFFFFFFFF: any
 //   9       16    address, in network byte order, of IPv4 the first four bytes; all zero: every neighbour
-//   25      2..   VRF name, and a zero byte
+//   25      2..   VRF name, and a zero byte; "all": every VRF
 //
-// Every process in the agent's namespace may ask. So a datagram is read with care, and however many come, the loop has
-// its turn after a hundredth of a second. While another process holds the name the agent tries again each second.
+// Every process in the agent's network namespace can send requests. So datagrams are checked carefully, and reading
+// stops after a hundredth of a second, to let the event loop do its other work. If another process uses the socket's
+// name, the agent tries again each second.
 #pragma once
 
 #include <span>
@@ -22,7 +23,8 @@ namespace Arp {
 
 class ArpRefreshReqSm : public Kuv::StateMachine {
  public:
-  struct Vrfs {                                                                         // who knows their monitors
+  // Provides the monitors of the VRFs.
+  struct Vrfs {
     virtual Ptr<ArpMonitor::ArpMonitorSm> getArpMonitorSm(VrfName const& vrfName) = 0;  // null: there is none
     virtual std::vector<Ptr<ArpMonitor::ArpMonitorSm>> allArpMonitorSms() = 0;
 
@@ -38,7 +40,7 @@ class ArpRefreshReqSm : public Kuv::StateMachine {
 
   KUV_CHILD(Kuv::FileDescriptor, refreshReqFd)
   KUV_ATTRIBUTE(U32, refreshReqMsgRead)
-  KUV_ATTRIBUTE(U32, refreshReqEarlyExitCount)  // how often the loop had its turn before all were read
+  KUV_ATTRIBUTE(U32, refreshReqEarlyExitCount)  // how often reading stopped before all were read
   Kuv::Seconds maxRefreshReqProcessTime = 0.01;
 
  private:
@@ -49,7 +51,7 @@ class ArpRefreshReqSm : public Kuv::StateMachine {
   void refresh(AddressFamily af, VrfName const& vrfName, IntfId intfId, IpGenAddr const& addr);
 
   Kuv::Alarm tryAgain_;
-  bool refused_ = false;  // and told of it
+  bool refused_ = false;  // a failure to open the socket has been reported
   Kuv::Seconds quietUntil_ = 0;
 };
 

@@ -1,11 +1,11 @@
-// After a restart the monitors learn whom the switch knows.
+// Passes the neighbours that are already in the neighbour table to the state machines of a VRF.
 //
-// The neighbour table still has the neighbours of the last run, and what does not change there is told to nobody. So
-// once both managers of a VRF have compared the table with the kernel, the VRF is shown everybody who stands in it, as
-// if they had just been added. It is shown them again when one of its monitors is a new one.
+// After a restart of the agent, the table still contains the neighbours of the last run, and it reports only changes.
+// So when both managers of the VRF have compared the table with the kernel, each of the VRF's entries is passed on as
+// if it had just been added. This is repeated when one of the VRF's monitors is replaced.
 //
-// Managers that begin before the VRF has its routes may be long in reviewing it. Their neighbours age meanwhile: they
-// are shown at once.
+// Managers that start before the VRF has its routes may take long to compare the table. With them, the entries are
+// passed on at once (waits is false), so that the neighbours age in the meantime.
 #pragma once
 
 #include "Arp/liveness/ArpMonitorSm.h"
@@ -17,9 +17,9 @@ namespace Arp {
 class ArpReviewedEntriesSm : public Kuv::StateMachine, private TableReader {
  public:
   struct Inputs {
-    TableReader* vrf;  // hands an entry to all that follow the table
+    TableReader* vrf;  // passes an entry to all state machines that need it
     Ptr<ArpReviewedVrf const> arpReviewedVrf;
-    bool waits;  // for the review
+    bool waits;  // until the managers have compared the table
     Ptr<Table::Status const> arpQuarm;
     Ptr<Kuv::Clock const> clock;
     Ptr<ArpMonitor::ArpMonitorSm> arpMonitorSm;

@@ -8,7 +8,8 @@ CliConfigSm::CliConfigSm(Inputs inputs) : in(std::move(inputs)) {
   watch(in.arpConfig, &Config::arpIntfConfigChanged, &CliConfigSm::handleArpIntfConfig);
   handleGlobalArpTimeout();
   handleGlobalNdCacheExpire();
-  for (auto const& [name, status] : in.cliStatus->cliIntfStatus()) handleArpIntfConfig(name);  // of an earlier agent
+  // An earlier agent may have left entries of interfaces that aren't configured any more.
+  for (auto const& [name, status] : in.cliStatus->cliIntfStatus()) handleArpIntfConfig(name);
   for (auto const& [name, config] : in.arpConfig->arpIntfConfig()) handleArpIntfConfig(name);
 }
 

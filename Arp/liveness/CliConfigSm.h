@@ -1,4 +1,4 @@
-// Shows the configured neighbour timers as "arp/clistatus".
+// Copies the configured neighbour timeouts to "arp/clistatus".
 #pragma once
 
 #include "Kuv/StateMachine.h"

@@ -34,7 +34,7 @@ ConfirmationChannel::ConfirmationChannel(Inputs inputs)
   netlinkNeighFdIs({in.af == Kovnet::ipv4() ? "netlink" : "ip6 netlink"});
   watch(netlinkNeighFd(), &Kuv::FileDescriptor::readable, &ConfirmationChannel::handleReadable);
   watch(&reading_, &Kovkit::Run::due, &ConfirmationChannel::readAnswers);
-  // The VRF's namespace goes, and must not be held.
+  // An open socket would keep the VRF's namespace alive after its deletion.
   watch(in.parent->in.neighborDel.netlinkSocket, &Arp::NetlinkSocket::fdChanged, [this] { close(); });
 }
 
@@ -51,8 +51,8 @@ U64 ConfirmationChannel::ask(IpGenAddr const& addr, IntfId intfId) {
 }
 
 void ConfirmationChannel::handleTime() {
-  if (busy_ != 0 || !asked_) return;                        // it leaves when the answers are through
-  if (in.parent->in.neighborDel.netlinkSocket->fd() < 0) {  // so is the namespace, for the moment
+  if (busy_ != 0 || !asked_) return;                        // the next query is sent after the current answers
+  if (in.parent->in.neighborDel.netlinkSocket->fd() < 0) {  // the namespace doesn't exist at the moment
     return leaves_.timeMinIs(Kuv::System::currentTime() + untilQueryLeaves);
   }
   try {
@@ -107,7 +107,7 @@ void ConfirmationChannel::close() {
     Kovnet::Descriptor const closed(descriptor);
   }
   if (busy_ == 0) return;
-  busy_ = 0;  // who waits for these answers gets those of the next query
+  busy_ = 0;  // neighbours that wait for these answers get those of the next query
   asked_ = true;
   leaves_.timeMinIs(Kuv::System::currentTime() + untilQueryLeaves);
 }

@@ -1,13 +1,14 @@
-// Asks the kernel of a VRF when it last heard of the neighbours of one family.
+// Asks the kernel of a VRF when it last confirmed the neighbours of one address family.
 //
-// Whatever neighbour a query names, the kernel answers with all of the family. So there is one query for all that are
-// due: the first one makes it, it leaves a second later, and who comes due meanwhile, on any interface, waits for the
-// same answers. While they are read the next query is made, since the answer of who comes due then may have passed.
+// The kernel answers each query with all neighbours of the family, not only with the one that the query names. So one
+// query serves all neighbours that are due. The first of them creates the query, which is sent a second later.
+// Neighbours that become due before that, on any interface, wait for the same answers. A neighbour that becomes due
+// while the answers are being read waits for the next query, because its own answer may already have been read.
 //
-// The answers are read in runs, so that the loop goes on however many VRFs have some.
+// The answers are read in slices, so that they never block the event loop, however many VRFs receive some.
 //
-// A query that fails leaves again a second later, on a new socket. Until its answers have been read to the end nobody
-// who waits for them is given up.
+// If a query fails, it is sent again a second later, on a new socket. The neighbours that wait for it aren't deleted
+// before its answers have been read completely.
 #pragma once
 
 #include "Kovkit/Run.h"
@@ -30,10 +31,11 @@ class ConfirmationChannel : public Kuv::StateMachine {
   } const in;
   explicit ConfirmationChannel(Inputs inputs);
 
-  // Gives the number of the query that will tell of this neighbour and all others.
+  // Requests an answer for this neighbour, and returns the number of the query that will bring it.
   U64 ask(IpGenAddr const& addr, IntfId intfId);
 
-  // One datagram of the kernel's. Gives the error that it tells of, or 0; what is cut short is passed over.
+  // Handles one datagram of the kernel. Returns the error number that it contains, or 0. Truncated messages are
+  // skipped.
   int read(void const* datagram, std::size_t size);
 
   bool busy() const { return busy_ != 0; }  // answers are being read
@@ -56,11 +58,11 @@ class ConfirmationChannel : public Kuv::StateMachine {
   KUV_CHILD(Kuv::FileDescriptor, netlinkNeighFd)
   Kuv::Alarm leaves_;
   Kovkit::Run reading_;
-  IpGenAddr addr_;  // whom the next query names
+  IpGenAddr addr_;  // the neighbour that the next query names
   IntfId intfId_;
-  U64 next_ = 1;        // its number
-  bool asked_ = false;  // somebody waits for it
-  U64 busy_ = 0;        // the query whose answers are being read
+  U64 next_ = 1;        // the number of the next query
+  bool asked_ = false;  // a neighbour waits for the next query
+  U64 busy_ = 0;        // the query whose answers are being read; 0: none
 };
 
 }  // namespace ArpMonitor

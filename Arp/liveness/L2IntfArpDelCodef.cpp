@@ -28,7 +28,7 @@ L2IntfArpDelCodef::L2IntfArpDelCodef(Inputs inputs) : CodefBase(inputs.clock), i
   watch(in.allIntfStatusDir, &Interface::AllIntfStatusDir::intfStatusChanged, &L2IntfArpDelCodef::handleIntf);
 }
 
-// ---- Who is behind which port
+// ---- The neighbours behind each port
 
 void L2IntfArpDelCodef::addArpToL2Intf(IntfId l2Intf, ArpAndSvi const& neighbor) {
   if (!isEthOrPortChannel(l2Intf)) return;
@@ -61,7 +61,7 @@ void L2IntfArpDelCodef::forget(IntfId l2Intf) {
   delBacklog({l2Intf});
 }
 
-// ---- Who is withdrawn
+// ---- Deleting neighbours
 
 void L2IntfArpDelCodef::addBacklog(L2IntfIdAndIp const& item) {
   if (!l2IntfToArp_.contains(item.intfId) || backlogHas(item)) return;
@@ -82,7 +82,7 @@ std::uint32_t L2IntfArpDelCodef::processBacklog(Kuv::Seconds start) {
     while (port != l2IntfToArp_.end()) {
       auto const next = port->second.lower_bound({item.ipGenAddr, {}, IntfId(U64(0))});
       if (next == port->second.end() || (!whole && next->ipGenAddr != item.ipGenAddr)) break;
-      if (done++ > 0 && Kuv::System::currentTime() >= start + backlogQuantum()) return done;  // it goes on here
+      if (done++ > 0 && Kuv::System::currentTime() >= start + backlogQuantum()) return done;  // resumes here next time
       deleteArp(item.intfId, port->second.extract(next).value());
     }
     backlogDel(item);

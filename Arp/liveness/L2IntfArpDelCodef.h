@@ -1,8 +1,9 @@
-// The layer-2 ports of a VRF's neighbours, and the withdrawal of those who can no longer be reached there.
+// Deletes neighbours of a VRF from the kernel when they can't be reached through their layer-2 port any more.
 //
-// When a port goes down or vanishes, everybody behind it is withdrawn; when a MAC leaves it, the addresses of that MAC.
-// They wait in a backlog, as a port with one address or a port alone, and leave the kernel in slices. A port that is up
-// again before its turn keeps them. Each neighbour is deleted once: if the kernel refuses, it will age.
+// When a port goes down or is removed, all neighbours behind it are deleted. When only a MAC leaves the port, the
+// neighbours with this MAC are deleted. A backlog lists what must be deleted, either a whole port or one address behind
+// a port, and is processed in slices. If a port is up again before its turn, its neighbours stay. Each neighbour is
+// deleted only once: if the kernel refuses, the neighbour will age.
 #pragma once
 
 #include <map>
@@ -20,15 +21,15 @@ struct ArpAndSvi {
   IntfId svi;
   KUV_VALUE(ArpAndSvi, ipGenAddr, ethAddr, svi)
 };
-using L2IntfToArp = std::set<ArpAndSvi>;  // behind a port; those of one address stand together
+using L2IntfToArp = std::set<ArpAndSvi>;  // the neighbours behind a port, ordered by address
 
 struct L2IntfIdAndIp {
   IntfId intfId;
-  IpGenAddr ipGenAddr = {};  // none: all behind the port
+  IpGenAddr ipGenAddr = {};  // unset: all neighbours behind the port
   KUV_VALUE(L2IntfIdAndIp, intfId, ipGenAddr)
 };
 
-// A port with neighbours behind it.
+// Watches the state of a port with neighbours behind it.
 class L2IntfStatusSm : public Kuv::StateMachine {
  public:
   struct Inputs {

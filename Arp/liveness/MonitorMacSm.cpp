@@ -15,7 +15,7 @@ MonitorMacSm::MonitorMacSm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [name, config] : in.arpConfig->arpIntfConfig()) followArpIntfConfig(name);
 }
 
-// ---- Which SVIs are followed
+// ---- Which SVIs are monitored
 
 bool MonitorMacSm::monitorMacEnabled(IntfId svi) const {
   auto const config = in.arpConfig->arpIntfConfig(svi.stringValue());

@@ -1,12 +1,12 @@
-// Neighbours of a VRF that are reached through a bridge, and leave with their MAC or port.
+// Deletes neighbours behind a bridge when their MAC or port is gone.
 //
-// A neighbour on an SVI ("Vlan10") is behind the port on which the bridging table has the neighbour's MAC. When the MAC
-// leaves that table, or the port goes down or vanishes, the neighbour cannot be reached any more, long before it would
-// be given up for its silence. So it is taken from the kernel at once (L2IntfArpDelCodef.h), and learned anew wherever
-// it turns up.
+// A neighbour on an SVI (a VLAN interface, such as "Vlan10") is behind the port on which the bridging table has its
+// MAC. When the MAC is removed from that table, or the port goes down or is removed, the neighbour can't be reached any
+// more. Aging would notice this much later. So the neighbour is deleted from the kernel at once (L2IntfArpDelCodef.h),
+// and learned again wherever it appears.
 //
-// An SVI is followed when its own setting says so; without one, when the one for all does. Here stand the learned
-// neighbours of those SVIs, by VLAN, address and MAC.
+// An SVI is monitored if its own setting (monitorMac) enables this. If that is unset, the global setting decides. This
+// state machine stores the learned neighbours of the monitored SVIs, by VLAN, address and MAC.
 #pragma once
 
 #include "Arp/liveness/L2IntfArpDelCodef.h"
@@ -18,7 +18,7 @@ namespace Arp {
 
 struct MacToIp {
   std::set<IpGenAddr> ipGenAddr;
-  IntfId l2Intf;  // where the bridging table last had the MAC
+  IntfId l2Intf;  // the port where the bridging table last had the MAC
 };
 
 struct FidToArp {
@@ -42,7 +42,7 @@ class MonitorMacSm : public Kuv::StateMachine, public TableReader {
   } const in;
   explicit MonitorMacSm(Inputs inputs);
 
-  // The neighbour table has this entry, perhaps changed, or no longer.
+  // Called when an entry was added to the neighbour table or changed, and when it was removed.
   void handleArpGenEntryAdd(Table::ArpEntry const& entry) override;
   void handleArpGenEntryDel(Table::ArpKey const& key);
 

@@ -1,4 +1,5 @@
-// The monitors' own ring file: it tells months later why a neighbour was given up.
+// The monitors' own trace file. Other traces can't overwrite it, so it still shows months later why a neighbour was
+// deleted.
 #pragma once
 
 #include "Brisktrace/Trace.h"
@@ -8,6 +9,6 @@ namespace ArpMonitor {
 extern Brisktrace::TraceHandle* traceHandle;
 inline constinit Pelmo::TraceScope const traceScope("ArpMonitor", nullptr, &traceHandle);
 
-void doInit();  // opens it, once
+void doInit();  // opens the file; further calls do nothing
 
 }  // namespace ArpMonitor

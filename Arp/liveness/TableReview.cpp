@@ -8,7 +8,7 @@ class TableReview::OfFamily : public ArpDef {
       : ArpDef(all->in.arpQuarm, v6, std::move(parts), all->in.clock), all_(all) {}
 
  private:
-  // The walk is shared: whoever was shown the entry before us may have changed or deleted it.
+  // All reviews of the table share one walk. An earlier one may have changed or deleted the entry, so it is read again.
   void deferredUpdate(Table::ArpEntry const& entry) override {
     Table::ArpEntry now;
     auto const found = all_->in.arpQuarm->of(entry.key.addr.af()).find(entry.key, now);

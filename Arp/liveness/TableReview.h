@@ -1,8 +1,8 @@
-// Shows the neighbour table to a machine that must see what stands in it already.
+// Passes existing entries of the neighbour table to a state machine that starts later.
 //
-// A monitor hears of every change of the table. What was there before it, or before it was told to look, a review of
-// both families shows it (ArpDef.h), each entry as if it had just been added. What is asked for meanwhile gets the next
-// review.
+// The table reports only changes. To also get the entries that are already there, a state machine calls show() when it
+// starts or when its settings change. A review of both address families (ArpDef.h) then passes it each entry, as if the
+// entry had just been added. Calls during a review are served by the next one.
 #pragma once
 
 #include "Arp/ArpDef.h"
@@ -11,7 +11,7 @@ namespace Arp {
 
 struct TableReader {
   virtual void handleArpGenEntryAdd(Table::ArpEntry const& entry) = 0;
-  virtual void handleTableReviewed() {}  // all are shown
+  virtual void handleTableReviewed() {}  // called when all requested entries have been passed
 
  protected:
   ~TableReader() = default;
@@ -26,16 +26,16 @@ class TableReview : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit TableReview(Inputs inputs);
-  void show(ArpDefReq const& part);  // the empty interface: a VRF's whole table
+  void show(ArpDefReq const& part);  // with the empty interface: all entries of the VRF
 
  private:
   class OfFamily;
   void handleDestruction() override;
   void begin();
   void handleReviewComplete();
-  Ptr<ArpDefReqList> wanted_;  // by the next review; null: nothing
-  Ptr<ArpDef> reviews_[2];     // the present one, of each family; null: there is none
-  Kuv::Alarm begins_;          // once for all that is asked for in a turn
+  Ptr<ArpDefReqList> wanted_;  // the requests for the next review; null: none
+  Ptr<ArpDef> reviews_[2];     // the current one of each family; null: there is none
+  Kuv::Alarm begins_;          // one review serves all calls of a turn
 };
 
 }  // namespace Arp

@@ -1,4 +1,4 @@
-// When a neighbour is probed, by how many at once, and what the kernel's messages may do to it.
+// Tests when neighbours are probed, the rate limit of the probes, and the handling of the kernel's messages.
 #include <gtest/gtest.h>
 #include <libmnl/libmnl.h>
 #include <linux/neighbour.h>
@@ -14,9 +14,9 @@ namespace ArpMonitor {
 namespace {
 IpGenAddr const v4("10.0.0.1"), v6("2001:db8::1");
 
-// A neighbour that falls silent as soon as it has come. It is asked about when its time is up, and probed a second
-// later; a tick may come that much later than the time (2 % of the shortest timeout), and takes off what has passed
-// since the last one, also of a time that has just been shortened.
+// The neighbour never answers. When its timeout expires, the kernel is queried, and a second later the neighbour is
+// probed. The expected times allow for the ticks: a tick can be late by 2 % of the shortest timeout, and it subtracts
+// all the time since the last tick, even from a timeout that has just been shortened.
 TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
   using Change = std::function<void(Bed&, IntfId)>;
   auto const nothing = [](Bed&, IntfId) {};
@@ -34,13 +34,13 @@ TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
   };
   auto const raised = [own](Bed& bed, IntfId intfId) {
     own(400)(bed, intfId);
-    bed.kernel.at({intfId, v4}).heard = -1e6;  // else it would be trusted for the new time
+    bed.kernel.at({intfId, v4}).heard = -1e6;  // otherwise the new timeout would keep it
   };
   auto const global = [](U32 timeout) { return [=](Bed& bed, IntfId) { bed.config->globalArpTimeoutIs(timeout); }; };
   struct Case {
     char const *name, *intf;
     IpGenAddr addr;
-    Change before, after;  // ten seconds after the neighbour came
+    Change before, after;  // after: ten seconds after the neighbour was added
     Seconds least, most;
   };
   for (auto const& [name, intf, addr, before, after, least, most] :
@@ -72,7 +72,7 @@ TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
   }
 }
 
-TEST(AgingRules, TheLimitHoldsForAllVrfsTogetherAndStarvesNobody) {
+TEST(AgingRules, TheRateLimitIsSharedByAllVrfsAndStarvesNone) {
   auto const limit = Pelmo::make<ArpRefreshRateLimit>();
   Bed blue(limit), red(limit);
   limit->sentRateLimitMaxIs(50);
@@ -98,7 +98,7 @@ TEST(AgingRules, TheLimitHoldsForAllVrfsTogetherAndStarvesNobody) {
   for (auto const& [tenth, probes] : inATenth) EXPECT_LE(probes, 5u) << tenth;
 }
 
-TEST(AgingRules, ARefreshAsksThreeTimesWhoeverWasBeingAsked) {
+TEST(AgingRules, ARefreshSendsThreeProbesEvenAfterEarlierOnes) {
   Bed bed;
   bed.add(bed.intf(1), v4, false);
   auto const& probes = bed.kernel.at({bed.intf(1), v4}).probes;
@@ -108,8 +108,9 @@ TEST(AgingRules, ARefreshAsksThreeTimesWhoeverWasBeingAsked) {
   EXPECT_TRUE(bed.kernel.contains({bed.intf(1), v4}));
 }
 
-// As after a hitless reload, which puts neighbours into the kernel that nobody has heard of.
-TEST(AgingRules, ARefreshTrustsNobodyForWhatWasBeforeIt) {
+// A hitless reload adds its saved neighbours to the kernel as reachable, although none of them has answered since. So
+// only confirmations after the request count.
+TEST(AgingRules, ARefreshIgnoresEarlierConfirmations) {
   Bed bed;
   bed.pass(0.25);
   bed.add(bed.intf(1), v4, false);
@@ -119,7 +120,7 @@ TEST(AgingRules, ARefreshTrustsNobodyForWhatWasBeforeIt) {
   EXPECT_FALSE(bed.kernel.contains({bed.intf(1), v4}));
 }
 
-TEST(AgingRules, OneThatCannotBeProbedHoldsNobodyUp) {
+TEST(AgingRules, ANeighborThatCannotBeProbedDoesNotDelayOthers) {
   Bed bed;
   for (U32 i = 0; i < 100; ++i) bed.add(bed.intf(1), IpGenAddr(Kuv::format("10.0.0.{}", i)), i % 2);
   Bed::Place const first{bed.intf(1), IpGenAddr("10.0.0.0")};
@@ -132,8 +133,8 @@ TEST(AgingRules, OneThatCannotBeProbedHoldsNobodyUp) {
   EXPECT_FALSE(bed.kernel.contains(first));
 }
 
-// The kernel has it again before the neighbour table has changed.
-TEST(AgingRules, OneThatIsBackAtOnceIsNotGivenUpAgain) {
+// The kernel learns the neighbour again before the neighbour table has changed.
+TEST(AgingRules, ANeighborThatReturnsAtOnceIsNotDeletedAgain) {
   Bed bed;
   Bed::Place const place{bed.intf(1), IpGenAddr("10.0.0.1")};
   bed.add(place.first, place.second, false);
@@ -171,12 +172,12 @@ struct Datagram {
   }
 };
 
-TEST(Confirmations, AreReadWithinTheMessageWhateverItHolds) {
+TEST(Confirmations, AreNeverReadBeyondTheMessage) {
   Datagram datagram;
   Bed bed;
   std::vector<IpGenAddr> const addrs{IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("10.0.0.3")};
   for (auto const& addr : addrs) datagram.neighbor(addr, Bed::ifIndexOf(bed.intf(1)), 200);
-  auto const read = [&](std::vector<char> const& bytes) {  // gives who has been told to be heard of two seconds ago
+  auto const read = [&](std::vector<char> const& bytes) {  // returns how many are reported as confirmed two seconds ago
     std::size_t told = 0;
     for (auto const& addr : addrs) bed.add(bed.intf(1), addr, true);
     bed.monitor->ip4Channel()->read(bytes.data(), bytes.size());
@@ -195,14 +196,15 @@ TEST(Confirmations, AreReadWithinTheMessageWhateverItHolds) {
   }
 }
 
-U64 queryFor(Bed& bed, IpGenAddr const& addr) {  // once it waits for one
+U64 queryFor(Bed& bed, IpGenAddr const& addr) {  // waits until the neighbour needs a query
   while (bed.entry(bed.intf(1), addr).state != ArpRefreshState::nlSent)
     bed.clock->nowIs(Kuv::System::currentTime() + 0.5), Kuv::activityManager().turn(0);
   return bed.entry(bed.intf(1), addr).query;
 }
 
-// Who comes due while answers are read waits for the next ones: its own may have passed.
-TEST(Confirmations, NobodyIsGivenUpByTheAnswersToAnEarlierQuery) {
+// A neighbour that becomes due while answers are being read waits for the next query: its own answer may already have
+// been read.
+TEST(Confirmations, AnswersToAnEarlierQueryCauseNoProbe) {
   Bed bed;
   bed.add(bed.intf(1), v4, false);
   bed.kernel.at({bed.intf(1), v4}).heard = -1e6;
@@ -216,8 +218,9 @@ TEST(Confirmations, NobodyIsGivenUpByTheAnswersToAnEarlierQuery) {
   EXPECT_EQ(answer(query), ArpRefreshState::arpSent);
 }
 
-// An IPv6 neighbour is probed until the kernel trusts it; an IPv4 one has answered, and just counts again.
-TEST(Confirmations, AWriterIsToldOfARefreshWhenTheKernelTrustsTheNeighbor) {
+// While the kernel doesn't consider the neighbour reachable, an IPv6 neighbour is probed again. An IPv4 neighbour has
+// answered, so its timeout just restarts.
+TEST(Confirmations, ARefreshIsReportedOnlyWhenTheNeighborIsReachable) {
   for (auto const& addr : {v4, v6}) {
     for (U16 const kernelState : {NUD_STALE, NUD_REACHABLE}) {
       SCOPED_TRACE(Kuv::format("{} {}", addr, kernelState));
@@ -239,7 +242,7 @@ TEST(Confirmations, AWriterIsToldOfARefreshWhenTheKernelTrustsTheNeighbor) {
 TEST(CliConfig, ShowsTheConfiguredTimersOnly) {
   auto const config = Pelmo::make<Arp::Config>();
   auto const status = Pelmo::make<Arp::CliStatus>();
-  status->cliIntfStatusIs("Ethernet9");  // an earlier agent's
+  status->cliIntfStatusIs("Ethernet9");  // left by an earlier agent
   config->globalArpTimeoutIs(60);
   config->arpIntfConfigIs("Ethernet1")->timeoutV4Is(30);
   auto const sm = Pelmo::make<Arp::CliConfigSm>(Arp::CliConfigSm::Inputs{config, status});

@@ -1,7 +1,8 @@
-// Living and silent hosts on a running switch.
+// Tests the aging of living and silent hosts with the whole agent.
 //
-// The kernel's ages are real time, whatever the clock says. So a neighbour that is to look silent comes into the kernel
-// as stale, which counts as never heard of, once the agent has set the device's timers.
+// The kernel reports ages in real time, not in the time of the test's clock. So a silent neighbour is added to the
+// kernel in the state "stale", which counts as never confirmed. The agent must have set the device's timers before
+// that.
 #include <fcntl.h>
 #include <sys/resource.h>
 
@@ -43,7 +44,7 @@ struct Aging : WithEitherEngine {
   }
 };
 
-TEST_P(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
+TEST_P(Aging, SilentNeighborsAreDeletedAndLivingOnesAreNotProbed) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   timeoutsAre(10);
   sw.start();
@@ -85,7 +86,7 @@ TEST_P(Aging, ASilentNeighborLeavesAndALivingOneIsNotEvenAsked) {
 }
 
 // The kernel keeps the neighbors of an interface that loses its addresses.
-TEST_P(Aging, NobodyStaysWhereTheSwitchHasNoAddressAnyMore) {
+TEST_P(Aging, NeighborsAreDeletedWhenTheInterfaceLosesItsAddresses) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
   timeoutsAre(10);
   sw.start();
@@ -99,8 +100,9 @@ TEST_P(Aging, NobodyStaysWhereTheSwitchHasNoAddressAnyMore) {
   }
 }
 
-// The time for reading the kernel's answers may be up with any of them: here it is with each, the last one included.
-TEST_P(Aging, GoesOnWhereverReadingStops) {
+// The time slice for reading the kernel's answers can end after any of them. Here it ends after each one, also the
+// last.
+TEST_P(Aging, ContinuesWhereverReadingStops) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   timeoutsAre(10);
   sw.start();
@@ -112,8 +114,8 @@ TEST_P(Aging, GoesOnWhereverReadingStops) {
   EXPECT_TRUE(sw.shows({}));
 }
 
-// However it is asked, and whatever MAC it has by then, a host that answers stays.
-TEST_P(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
+// A host that answers its probes stays, also after its MAC has changed.
+TEST_P(Aging, ForcedPeriodicRefreshProbesALivingNeighborOncePerTimeout) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   timeoutsAre(10);
   config()->arpIntfConfig("Ethernet2")->forcedPeriodicRefreshV4Is(true);
@@ -128,7 +130,7 @@ TEST_P(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
     ASSERT_TRUE(sw.shows({Kuv::format("blue 10.0.2.9 Ethernet2 {} learned", mac),
                           Kuv::format("blue 2001:db8::9 Ethernet2 {} learned", mac)}));
     wire.clear();
-    sw.pass(65);  // the probe, and two seconds until the kernel's answer is there
+    sw.pass(65);  // 12 s for each probe: the timeout, and two seconds until the kernel's answer
     EXPECT_EQ(sw.left, Lines());
     for (auto const kind : {Frame::request, Frame::solicitation}) {
       auto const sent = wire.sent(kind);
@@ -138,14 +140,14 @@ TEST_P(Aging, UnderForcedPeriodicRefreshALivingNeighborIsAskedOnceEachTime) {
   }
 }
 
-// A query and a probe each need a socket of their own.
-TEST_P(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
+// Queries and probes need a socket each, and so a free descriptor.
+TEST_P(Aging, NoNeighborIsDeletedWhileNoDescriptorIsFree) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24 10.0.2.10/24");
   timeoutsAre(10);
   sw.start();
   ASSERT_TRUE(agentIsReady("Ethernet2"));
   auto const itsMac = host.eth0.mac.stringValue();
-  for (auto const* addr : {"10.0.2.9", "10.0.2.10"})  // alive, but never heard of
+  for (auto const* addr : {"10.0.2.9", "10.0.2.10"})  // alive, but never confirmed
     sw.in("blue").ip(Kuv::format("neigh add {} lladdr {} dev Ethernet2 nud stale", addr, itsMac));
   silent("blue", "10.0.2.66", "Ethernet2");
   ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
@@ -164,7 +166,7 @@ TEST_P(Aging, WithoutAFreeDescriptorNobodyIsGivenUp) {
       sw.shows({"blue 10.0.2.9 Ethernet2 " + itsMac + " learned", "blue 10.0.2.10 Ethernet2 " + itsMac + " learned"}));
 }
 
-// A standby's neighbours are as fresh as its kernel had them.
+// A standby's kernel may have outdated neighbours, so all of them are checked.
 TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   host.answersForAll("10.0.2.128/25");
@@ -187,7 +189,7 @@ TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_P(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
+TEST_P(Aging, AWriterCanRequestAnImmediateRefresh) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   sw.start();
   ASSERT_TRUE(agentIsReady("Ethernet2"));
@@ -212,7 +214,7 @@ TEST_P(Aging, AWriterMayWantANeighborRefreshedAtOnce) {
   EXPECT_EQ(wire.sent(Frame::request).size(), 1u);
 }
 
-// What the agent finds in the table when it starts changes there no more, and ages all the same.
+// The table reports no change of the neighbours that the agent finds in it when it starts. They must age all the same.
 TEST_P(Aging, GoesOnAfterARestart) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
   sw.host("blue", "Management1", "10.0.3.1/24", "10.0.3.9/24");
@@ -224,7 +226,7 @@ TEST_P(Aging, GoesOnAfterARestart) {
   auto const living = sw.shown();
   enum { agentRestarts, routesComeLate, configurationIsReplaced, routesStayAway };
   for (int const when : {agentRestarts, routesComeLate, configurationIsReplaced, routesStayAway}) {
-    if (when == routesStayAway && !byFib) break;  // the VRF waits for them
+    if (when == routesStayAway && !byFib) break;  // with this engine, the VRF waits for its routes
     SCOPED_TRACE(when);
     if (when == routesComeLate) {
       sw.stop();

@@ -1,4 +1,4 @@
-// Refresh requests as datagrams: what each one refreshes, and what many or bad ones do.
+// Tests which neighbours a refresh request refreshes, and the handling of invalid and of very many requests.
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -43,7 +43,8 @@ struct Requests : testing::Test, ArpRefreshReqSm::Vrfs {
   bool send(String const& text) const {
     return sendto(sender.get(), text.data(), text.size(), 0, reinterpret_cast<sockaddr const*>(&name), length) > 0;
   }
-  // "blue 1 10.0.0.1", with the interface's number; and they count again.
+  // The neighbours that are being refreshed, such as "blue 1 10.0.0.1": the VRF, the interface's number, the address.
+  // Then waits until the refresh is complete.
   static std::vector<String> refreshed(String const& vrf, ArpMonitor::Bed& bed) {
     std::vector<String> all;
     for (auto const& [intfId, sm] : bed.monitor->arpMonitorIntfSm()) {
@@ -72,7 +73,7 @@ TEST_F(Requests, RefreshWhatTheyName) {
   auto both = all("blue");
   for (auto const& line : all("red")) both.push_back(line);
   auto nonsense = request(1, anyIntf, one, "blue" + z);
-  nonsense.replace(13, 12, 12, 'x');  // behind the four bytes of an IPv4 address
+  nonsense.replace(13, 12, 12, 'x');  // after the four bytes of an IPv4 address
 
   struct Case {
     String name, datagram;
@@ -106,9 +107,9 @@ TEST_F(Requests, RefreshWhatTheyName) {
   }
 }
 
-TEST_F(Requests, MayComeInAnyNumberAndOthersHaveTheirTurn) {
+TEST_F(Requests, NeverBlockTheEventLoop) {
   reader = Pelmo::make<ArpRefreshReqSm>({this});
-  blue.clock->stepIs(0.004);  // so three of them take a hundredth of a second
+  blue.clock->stepIs(0.004);  // so that reading three requests takes 0.01 s
   auto const text = request(0, anyIntf, {}, String("all\0", 4));
   for (U32 sent = 0, read = 0; read < 10'000; read = reader->refreshReqMsgRead()) {
     while (sent < 10'000 && send(text)) ++sent;
@@ -137,7 +138,7 @@ TEST_F(Requests, AreServedOnceTheNameIsFree) {
   Kuv::activityManager().turn(0);
   EXPECT_EQ(refreshed("blue", blue), std::vector<String>{"blue 1 10.0.0.1"});
   reader = nullptr;
-  EXPECT_FALSE(send("x"));  // and it is free again
+  EXPECT_FALSE(send("x"));  // the name is free again
 }
 
 }  // namespace

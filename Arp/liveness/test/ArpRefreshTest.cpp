@@ -1,4 +1,4 @@
-// The probes as they go over the wire.
+// Tests the packets that are sent as probes.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -73,7 +73,7 @@ TEST_F(Probes, ComeFromTheAddressThatTheNeighborKnows) {
   }
 }
 
-TEST_F(Probes, WhatCannotBeSentIsLostAndTheNextOneGoesOut) {
+TEST_F(Probes, AFailedProbeDoesNotPreventTheNextOne) {
   IpGenAddr const v4("10.0.1.9"), v6("fe80::9");
   EXPECT_FALSE(probes->sendArpGenRefresh(v4, ethernet9) || probes->sendArpGenRefresh(v6, ethernet9));  // no addresses
   EXPECT_FALSE(probes->sendArpGenRefresh(v4, IntfId("Ethernet7")));                                    // no device

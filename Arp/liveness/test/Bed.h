@@ -1,7 +1,9 @@
-// A VRF's monitor on its own: "Ethernet1" to "Ethernet3" and "Management1", a kernel that is a table, and no wire.
+// A test environment for the monitor of one VRF, with the interfaces "Ethernet1" to "Ethernet3" and "Management1". The
+// kernel is simulated by a map, and no packets are sent.
 //
-// The kernel answers a query on a later turn, a second after it was made, with all its neighbours. Who is alive answers
-// each probe at once. What the monitor deletes leaves the kernel, and the neighbour table with the next settle().
+// The simulated kernel answers a query a second later, with all its neighbours. A living neighbour answers each probe
+// at once. A neighbour that the monitor deletes is removed from the kernel and the neighbour table by the next
+// settle().
 #pragma once
 
 #include "Arp/liveness/ArpMonitorSm.h"
@@ -11,7 +13,7 @@ namespace ArpMonitor {
 struct Bed {
   struct Neighbor {
     bool alive = true;
-    Seconds heard = 0;  // by the kernel
+    Seconds heard = 0;  // when the kernel last confirmed it
     std::vector<Seconds> probes = {};
     bool canBeProbed = true;
   };
@@ -98,7 +100,7 @@ struct Bed {
     }
     monitor->nlSentToArpNeeded(v6 ? Kovnet::ipv6() : Kovnet::ipv4(), number);
   }
-  void settle() {  // what is due by now
+  void settle() {  // answers the queries that are due, and removes deleted neighbours
     for (bool const v6 : {false, true})
       if (queries[v6].leaves <= Kuv::System::currentTime()) answer(v6);
     for (auto const& place : std::set(deleted)) del(place);
@@ -126,7 +128,7 @@ struct Bed {
   Ptr<ArpRefreshRateLimit> const limit;
   Ptr<Interface::DeviceIntfStatusDir> const devices = Pelmo::make<Interface::DeviceIntfStatusDir>();
   std::map<Place, Neighbor> kernel;
-  std::set<Place> deleted;  // from the kernel, not yet from the table
+  std::set<Place> deleted;  // by the monitor; settle() removes them
   Query queries[2];
   Ptr<Monitor> monitor;
 };

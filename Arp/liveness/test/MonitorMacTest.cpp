@@ -1,5 +1,5 @@
-// Neighbours behind a bridge leave with their MAC or port. The SVI is a cable called "Vlan10"; the tests write the
-// bridging table.
+// Tests that neighbours behind a bridge are deleted when their MAC or port is gone. Here, the SVI is a cable called
+// "Vlan10", and the tests write the bridging table.
 #include "Arp/test/Switch.h"
 
 namespace Arp {
@@ -21,7 +21,7 @@ struct BehindPorts : WithEitherEngine {
     sw.pass(5);
     learn();
   }
-  // Two addresses of one MAC behind Ethernet5, and one of another behind Ethernet6.
+  // Learns two addresses with one MAC behind Ethernet5, and one address with another MAC behind Ethernet6.
   void learn() {
     sw.learn("blue", "10.0.10.2", "Vlan10", macA);
     sw.learn("blue", "2001:db8::2", "Vlan10", macA);
@@ -52,7 +52,7 @@ struct BehindPorts : WithEitherEngine {
 };
 std::set<String> const all{"10.0.10.2", "2001:db8::2", "10.0.10.3"};
 
-TEST_P(BehindPorts, LeaveWithTheirMacOrPort) {
+TEST_P(BehindPorts, NeighborsAreDeletedWithTheirMacOrPort) {
   hostDel(macA);
   ASSERT_TRUE(shows({"10.0.10.3"}));
   EXPECT_FALSE(sw.inKernel("blue", "10.0.10.2", macA));
@@ -72,7 +72,7 @@ TEST_P(BehindPorts, LeaveWithTheirMacOrPort) {
   ASSERT_TRUE(shows({}));
 }
 
-TEST_P(BehindPorts, StayWhenThePortIsBackAtOnceOrTheyWereConfigured) {
+TEST_P(BehindPorts, NeighborsStayIfThePortIsBackAtOnceOrTheyAreConfigured) {
   auto const port = boost::static_pointer_cast<Interface::IntfStatus>(
       sw.agent->mounts()->intfStatusAll()->intfStatus(IntfId("Ethernet5")));
   port->operStatusIs(Interface::OperStatus::down);
@@ -85,7 +85,7 @@ TEST_P(BehindPorts, StayWhenThePortIsBackAtOnceOrTheyWereConfigured) {
   EXPECT_TRUE(shows({"10.0.10.2", "10.0.10.3"}));
 }
 
-TEST_P(BehindPorts, AreFollowedWhereTheSettingSaysSo) {
+TEST_P(BehindPorts, OnlySvisWithTheSettingAreMonitored) {
   using enum Ip::TristateBool;
   config->arpIntfConfigIs("no interface");
   struct Case {

@@ -1,5 +1,5 @@
-// Aging against its rules: whatever happens in whatever order, the states hold, who is silent goes and who answers
-// stays.
+// Tests aging with random events: the states must always be consistent, silent neighbours must be deleted, and living
+// ones must stay.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -78,13 +78,13 @@ struct Random : testing::TestWithParam<int>, Bed {
   }
 };
 
-TEST_P(Random, TheSilentGoAndTheLivingStay) {
+TEST_P(Random, SilentNeighborsAreDeletedAndLivingOnesStay) {
   limit->sentRateLimitMaxIs(GetParam() % 3 ? 20 : 1000);
   if (GetParam() % 2) clock->stepIs(1e-6);
   for (int i = 0; i < 600 && !HasFailure(); ++i) {
     something();
     for (auto const& [intfId, sm] : monitor->arpMonitorIntfSm())
-      if (GetParam() % 2) sm->maxProcessTime = 0;  // a slice for each neighbour
+      if (GetParam() % 2) sm->maxProcessTime = 0;  // one slice for each neighbour
     check();
     for (auto const& place : deleted) EXPECT_FALSE(kernel.at(place).alive) << Kuv::text(place.second);
     Kuv::activityManager().pass(any(200) / 100.0);

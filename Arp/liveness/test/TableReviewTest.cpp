@@ -1,4 +1,4 @@
-// The neighbour table as a machine is shown it that has come later.
+// Tests how the entries of the neighbour table are passed to a state machine that starts later.
 #include <gtest/gtest.h>
 
 #include "Arp/liveness/TableReview.h"
@@ -13,7 +13,7 @@ Ptr<ArpDefReqList> vrf1() {
   return reqs;
 }
 
-// Finds one neighbour gone, and another one with a new MAC.
+// A review that deletes one neighbour and changes the MAC of another one.
 struct Manager : ArpDef {
   explicit Manager(Ptr<Table::Status> const& table)
       : ArpDef(table, false, vrf1(), Kuv::activityManager().clock()), table(table) {}
@@ -32,7 +32,7 @@ struct Reader : TableReader {
   std::map<String, String> seen;
 };
 
-TEST(TableReview, ShowsWhatThoseBeforeItInTheSameWalkHaveLeft) {
+TEST(TableReview, PassesEntriesAsEarlierReviewsOfTheWalkLeftThem) {
   auto const table = Pelmo::make<Table::Status>();
   for (auto const* addr : {"10.0.0.1", "10.0.0.2", "10.0.0.3"})
     table->arpEntryIs({{1, IpGenAddr(addr), IntfId("Ethernet1")}, EthAddr(mac9), false, 1});

@@ -31,7 +31,7 @@ void ArpFileLoggerSm::buildArpCollection() {
   }
   if (!passes_.slice(snapshot_)) return snapshot_.timeMinIs(0);
   logArpCollection(false);
-  arpCollectionDelAll();  // the writer has its own hold on them
+  arpCollectionDelAll();  // the writer holds its own references
 }
 
 void ArpFileLoggerSm::handleLoggingComplete() {

@@ -1,8 +1,10 @@
-// Writes the neighbour table to a cache file: once when it is made, then whenever the request's count is raised.
+// Writes the neighbour table to a cache file: once when it is created, and then whenever the request's opCount is
+// incremented.
 //
-// First a snapshot is taken, by interface and in slices, then the file is written (ArpFileLogger). There is one write
-// at a time. It serves the count that stood when its snapshot began, and that count is what the requester finds in the
-// status; one that was raised meanwhile gets the next write. Management and internal interfaces stay out of the file.
+// It first takes a snapshot of the table, in slices and grouped by interface. Then it writes the file (ArpFileLogger).
+// There is one write at a time, and each serves the opCount from the beginning of its snapshot. When the write is
+// complete, that opCount is copied to the status, where the client sees it. If the request's opCount was incremented in
+// the meantime, another write follows. Neighbours on management and internal interfaces aren't written.
 #pragma once
 
 #include "Kovkit/Passes.h"
@@ -30,7 +32,7 @@ class ArpFileLoggerSm : public Arp::ArpFileLogger {
 
   Kovkit::Run snapshot_;
   Kovkit::Passes passes_;
-  std::optional<U32> served_;  // the count of the write in progress
+  std::optional<U32> served_;  // the opCount that the write in progress serves
 };
 
 }  // namespace ArpLogger

@@ -1,5 +1,5 @@
-// Says whether an interface is ready for neighbours of a family: IPv4 while it has an active address, IPv6 from its
-// first address on, until its status goes.
+// Determines whether an interface is ready for neighbours of an address family. For IPv4, it is ready while it has an
+// active address. For IPv6, it is ready from its first address on, until its status is removed.
 #pragma once
 
 #include "Arp/view/Family.h"

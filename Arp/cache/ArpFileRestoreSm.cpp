@@ -24,9 +24,9 @@ struct ArpFileRestoreSm::Restore {
   };
   explicit Restore(Kuv::Seconds end) : end(end) {}
   Kuv::Seconds const end;
-  std::unique_ptr<CacheFile> file;  // while it is read
+  std::unique_ptr<CacheFile> file;  // null when it has been read
   std::map<Key, EthAddr> waiting;
-  std::map<Key, EthAddr>::iterator at = waiting.end();  // the next one of a pass; end: a pass begins
+  std::map<Key, EthAddr>::iterator at = waiting.end();  // the next neighbour of this pass; end: a new pass starts
   std::map<IntfId, Intf> intfs;
   U32 read = 0, done = 0;
 };
@@ -34,7 +34,7 @@ struct ArpFileRestoreSm::Restore {
 struct ArpFileRestoreSm::Target {
   IntfId intfId;
   VrfName vrfName;
-  U32 ifIndex = 0;  // 0: nothing can be added there now
+  U32 ifIndex = 0;  // 0: no neighbours can be added at the moment
   EthAddr routedAddr;
   bool v4Active = false, v6Active = false;
   VrfName socketVrf;
@@ -82,7 +82,7 @@ void ArpFileRestoreSm::handleRun() {
   if (restore_->waiting.empty()) verifyQuarmArpStatus();
 }
 
-// One slice; true: the file has been read.
+// Reads a slice of the file. Returns true when the file has been read completely.
 bool ArpFileRestoreSm::parseInputFile() {
   auto& run = *restore_;
   auto const mode = in.arpFileConfig->fileMode();
@@ -101,7 +101,7 @@ bool ArpFileRestoreSm::parseInputFile() {
   return !run.file;
 }
 
-// One slice; true: each neighbour has had its turn.
+// Handles a slice of the waiting neighbours. Returns true at the end of a pass.
 bool ArpFileRestoreSm::restorePass() {
   auto& waiting = restore_->waiting;
   auto& at = restore_->at;
@@ -168,7 +168,7 @@ bool ArpFileRestoreSm::isArpEntryStatic(Target const& target, IpGenAddr const& a
   return entry != Arp::InputConfigEntry() && entry.ethAddr == mac && entry.type == Arp::ArpType();
 }
 
-// Everything is looked up anew, so it does not matter in which order it comes.
+// Looks up the interface's current state in every slice, so its address, VRF and device may appear in any order.
 void ArpFileRestoreSm::targetIs(Target& target, IntfId intfId) {
   auto const follow = [](auto& machine, auto const& status) {
     if (!status) {
@@ -212,7 +212,7 @@ Pelmo::Descriptor ArpFileRestoreSm::netlinkSocket(VrfName const& vrfName) const 
   return Pelmo::Descriptor(handle.fd);
 }
 
-// Nothing of the run is touched after the status: who hears of it may ask for another run at once.
+// The status is written last, because its watchers may start another run at once, which replaces this one.
 void ArpFileRestoreSm::verifyQuarmArpStatus() {
   auto const actual = in.arpQuarm->arpEntry().size() + in.arpQuarm->neighborEntry().size();
   if (actual < restore_->read)

@@ -1,22 +1,24 @@
-// Puts the neighbours of a cache file back into the kernel.
+// Restores the neighbours of a cache file by adding them to the kernel.
 //
-// A run begins whenever the request's count differs from the status's, in place of one that is still going on:
+// A run starts whenever the request's opCount differs from the one in the status. It replaces a run that is still in
+// progress. Its phases are:
 //
-//   reading     the file, in slices
-//   restoring   a pass through the neighbours that wait, each second: who can be added now, is. The others wait for
-//               their interface, its address, VRF or device, or for a kernel that takes them
-//   verifying   all are handled; the neighbour table must come to hold as many as were read. Then the run is told as
-//               restored, and sleeps
-//   over        the request's time and five seconds have gone by. What was left makes it fail; and the neighbours that
-//               were put back are refreshed, since nobody has heard of them since they were saved. After a hitless
-//               reload that is done when the whole reload is over
+//   reading     reads the file, in slices
+//   restoring   tries to add the remaining neighbours, once a second. Each of them has to wait while its interface, the
+//               interface's address, VRF or device is missing, or while the kernel refuses it
+//   verifying   all neighbours have been handled. The run waits until the neighbour table has as many entries as were
+//               read. Then it reports success, and sleeps until its end
+//   end         comes five seconds after the request's timeout. If neighbours are left, the run has failed. The
+//               restored neighbours are refreshed, because nothing has confirmed them since they were saved. After a
+//               hitless reload, they are refreshed when the whole reload is complete
 //
-// The refresh comes also when the run is ended before. A machine that finds the counts equal has nothing to restore,
-// but waits and refreshes: the agent before it may not have come to that.
+// The neighbours are also refreshed if the run ends early, for example because its request is removed. If a new state
+// machine finds equal opCounts, it has nothing to restore. It still waits and refreshes, because the agent may have
+// restarted before the refresh.
 //
-// The kernel tells of what was added, and the managers take it into the table like any other neighbour. Those that the
-// table, the configuration or the kernel has already are left alone, since the file is older. On a standby it is newer,
-// and all are set. An address that is the switch's own by now is nobody's.
+// The kernel reports the added neighbours, and the managers publish them like all others. Neighbours that are already
+// in the table, the configuration or the kernel stay unchanged, because the file is older. On a standby, the file is
+// newer, so all its neighbours are written to the kernel. Addresses that now belong to the switch itself are skipped.
 #pragma once
 
 #include "Arp/cache/CacheFile.h"
@@ -39,14 +41,14 @@ class ArpFileRestoreSm : public Kuv::StateMachine {
 
  private:
   struct Restore;  // a run
-  struct Target;   // an interface, as it is now
+  struct Target;   // an interface in its current state
 
   void handleDestruction() override;
   void restoreArpEntries();
   void handleRun();
   bool parseInputFile();
   bool restorePass();
-  bool restoreNeighbor(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;  // false: it waits
+  bool restoreNeighbor(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;  // false: it has to wait
   bool isOwn(IntfId intfId, IpGenAddr const& addr) const;
   bool isArpEntryInQuarm(Target const& target, IpGenAddr const& addr) const;
   bool isArpEntryStatic(Target const& target, IpGenAddr const& addr, EthAddr const& mac) const;

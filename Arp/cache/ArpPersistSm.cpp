@@ -12,7 +12,7 @@ using Arp::File::Mode;
 namespace {
 String recoverNameOf(String const& fileName) { return fileName + "_recover"; }
 
-// The file goes when it has been restored; the request stays.
+// Whether a hitless reload has saved the neighbours. Its file is moved away after the restore, but its request stays.
 bool hasSaved(ArpPersistSm::Inputs const& in) {
   return in.arpFileConfig->fileEntryHas(in.reloadFileName) || ::access(in.reloadFileName.c_str(), F_OK) == 0;
 }
@@ -81,7 +81,8 @@ bool ArpPersistSm::hardwareIsKnown() const {
   return false;
 }
 
-// True: there is something to restore, and it has been asked for. The older method saved no MACs.
+// Requests the restore. Returns false if there is nothing to restore. The legacy method saved no MACs, so its settings
+// ignore those in the file.
 bool ArpPersistSm::handleArpRestore() {
   bool const legacy = !ip4PersistEnabled() && !ip6PersistEnabled();
   bool saved = saveNeighborCacheFile(in.cacheFileName);
@@ -103,7 +104,7 @@ bool ArpPersistSm::handleArpRestore() {
   return true;
 }
 
-// True: the previous boot's neighbours are in the "_recover" file.
+// Renames the previous boot's file. Returns true if its neighbours are now in the "_recover" file.
 bool ArpPersistSm::saveNeighborCacheFile(String const& fileName) const {
   auto const recover = recoverNameOf(fileName);
   if (::rename(fileName.c_str(), recover.c_str()) == 0) {
@@ -132,7 +133,7 @@ void ArpPersistSm::handleClock() {
   nextWrite_.timeMinIs(Kuv::System::currentTime() + in.loggerInterval);
 }
 
-// Persistence is off: the previous boot's neighbours are not wanted any more.
+// When persistence is disabled, deletes the previous boot's file, and the request to restore it.
 void ArpPersistSm::cleanupArpRestore() {
   if (anyPersistEnabled()) return;
   in.arpFileConfig->fileEntryDel(recoverFileName_);

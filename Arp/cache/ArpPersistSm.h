@@ -1,15 +1,17 @@
-// Keeps the neighbours over a reboot: decides once a boot what is restored, and has the table written every few
-// minutes.
+// Preserves the neighbours across a reboot: decides once per boot what is restored, and requests a write of the
+// neighbour table every few minutes.
 //
-// The file of the previous boot is renamed to "..._recover", out of the way of this boot's writing, and restored from
-// there. While the neighbours come back the table is nearly empty, so the first writing waits for one interval; when
-// the switch reboots before that, the next boot finds no cache file and takes the "_recover" file again.
+// The previous boot's file is renamed to "..._recover", so that this boot's writes don't overwrite it, and is restored
+// from there. During the restore, the neighbour table is nearly empty, so the first write waits for one interval. If
+// the switch reboots before that write, the next boot finds no cache file, and uses the "_recover" file again.
 //
-// The decision waits until the sizes of the hardware's tables are known. Its requests stand in the agent's input, which
-// outlives the agent: a machine that finds one there, to restore or to write, knows that the decision has been taken.
-// The request to restore goes once its time is over, so that nothing brings back hours later who has long left.
-// Nothing is restored when persistence is off, when a standby takes over, whose kernel has the neighbours already, or
-// when a hitless reload has saved them later, in a file of its own.
+// The decision is made when the sizes of the hardware's tables are known. It results in requests to restore and to
+// write, in the agent's own input. This input outlives the agent. So if this state machine finds such a request when it
+// starts, the decision has already been made in this boot. The request to restore is removed when its time is over.
+// Otherwise, it could bring back neighbours hours after they have left.
+//
+// Nothing is restored in three cases: persistence is disabled; a standby takes over, whose kernel already has the
+// neighbours; or a hitless reload has saved the neighbours more recently, in its own file.
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -25,12 +27,12 @@ class ArpPersistSm : public Kuv::StateMachine {
   struct Inputs {
     Ptr<Arp::File::Input::Config> arpFileConfig;
     Ptr<Kuv::Clock const> clock;
-    bool standbyMode;  // it was a standby's before
+    bool standbyMode;  // the agent was on a standby before
     String cacheFileName, legacyCacheFileName;
     Kuv::Seconds loggerInterval;
     Ptr<Arp::Config const> arpConfig;
     Ptr<Arp::Hardware::Status const> arpHardwareStatus;
-    String reloadFileName = {};  // of a hitless reload
+    String reloadFileName = {};  // the file of a hitless reload
     bool operator==(Inputs const&) const = default;
   } in;
   explicit ArpPersistSm(Inputs inputs);
@@ -54,7 +56,7 @@ class ArpPersistSm : public Kuv::StateMachine {
 
   String recoverFileName_;
   bool const reloadHasSaved_;
-  bool arpRestoreComplete_ = false;  // the decision has been taken
+  bool arpRestoreComplete_ = false;  // the decision has been made
   Kuv::Seconds restoreEnd_ = Kuv::never;
   Kuv::Alarm nextWrite_;
 };

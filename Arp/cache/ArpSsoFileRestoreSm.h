@@ -1,7 +1,7 @@
-// Keeps a standby's kernel in step with the active supervisor: each copy of its cache file that has arrived is
-// restored.
+// Keeps a standby's kernel in step with the active supervisor: requests a restore whenever a new copy of the active
+// supervisor's cache file has arrived.
 //
-// The request has no end of its own, and stays when this machine ends.
+// The request has no timeout, and stays when this state machine ends.
 #pragma once
 
 #include "Kuv/StateMachine.h"

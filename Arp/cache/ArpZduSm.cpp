@@ -50,7 +50,7 @@ ArpZduSm::ArpZduSm(Inputs inputs)
   handleZduShutdown();
 }
 
-// The file has been written or restored, or nobody asks for that any more.
+// Continues when the file has been written or restored, or when its request has been removed.
 void ArpZduSm::handleFile() {
   if (!isRunOver()) return;
   if (state_ == State::saving) return announce();
@@ -70,7 +70,7 @@ void ArpZduSm::handleZduShutdown() {
   bool const begun = state_ == State::saving || state_ == State::announcing;
   if (begun || !in.shutdownStagesHelper->stageInProgress(shutdownStage)) return;
   TRACE(8, "");
-  state_ = State::idle;  // what was still to be restored is not waited for any more
+  state_ = State::idle;  // a restore in progress isn't waited for any more
   timeout_.timeMinIs(Kuv::never);
   if (hasNotRestored()) return announce();
   storeZduArpEntries();
@@ -78,14 +78,15 @@ void ArpZduSm::handleZduShutdown() {
   handleFile();
 }
 
-// The last shutdown's neighbours are not all back: only the file has them, and the next boot needs it as it is.
+// Whether some of the last shutdown's neighbours haven't been restored yet. Only the file has them, so it must stay as
+// it is for the next boot.
 bool ArpZduSm::hasNotRestored() const {
   return in.zduCompletionDetector->isHitlessReloadInProgress() && ::access(zduArpFileName_.c_str(), F_OK) == 0;
 }
 
 void ArpZduSm::storeZduArpEntries() {
   auto const old = in.arpFileInputConfig->fileEntry(zduArpFileName_);
-  if (old && old->fileMode() != Mode::fileLog) moveZduArpFile();  // what the last boot restored
+  if (old && old->fileMode() != Mode::fileLog) moveZduArpFile();  // backs up the file that the last boot restored
   TRACE(1, " Trigger LoggerSm to store Arp Entries to file");
   in.arpFileInputConfig->fileEntryIs(zduArpFileName_, Mode::fileLog, 0)->opCountInc();
 }
@@ -106,7 +107,7 @@ void ArpZduSm::announce() {
 
 void ArpZduSm::handleRun() {
   if (!passes_.slice(run_)) return run_.timeMinIs(0);
-  if (!pamCollection().empty()) {  // one a slice: the kernel takes its time to close a packet socket
+  if (!pamCollection().empty()) {  // one per slice, because closing packet sockets is slow
     pamCollectionDel((*pamCollection().begin()).first);
     return run_.timeMinIs(0);
   }

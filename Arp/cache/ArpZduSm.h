@@ -1,15 +1,17 @@
-// Carries the neighbours over a hitless reload, in which the hardware goes on forwarding while the software starts
-// anew.
+// Preserves the neighbours across a hitless reload, in which the software restarts while the hardware continues to
+// forward.
 //
-//   saving       shutdown stage "NetworkAgentShutdown": the neighbour table is written to a file of its own, unless the
-//                last one's neighbours are still to be restored from it
-//   announcing   the file is complete: the switch tells its hosts its addresses once more, so that they keep them while
-//                nobody answers. Each neighbour is told by itself, then all hosts on each interface
-//   restoring    boot stage "ArpStatusUpdate": the saved neighbours are put back. The stage is complete when the table
-//                has them, or after 55 seconds, with a line in syslog that says how many are missing
+//   saving       shutdown stage "NetworkAgentShutdown": the neighbour table is written to a separate file. If that file
+//                still contains neighbours of the last reload that haven't been restored, it is kept instead
+//   announcing   the file is complete. The switch announces its own addresses to each neighbour, and to all hosts on
+//                each interface, so that they keep these addresses while the switch can't answer
+//   restoring    boot stage "ArpStatusUpdate": the saved neighbours are restored. The stage is complete when the
+//                neighbour table has them. After 55 seconds, it is completed anyway, and syslog says how many are
+//                missing
 //
-// When the whole reload is over, all neighbours are refreshed. File and requests are those of every cache file
-// (InputSelector.h). A machine that is made anew takes up the stage in progress: the switch waits for it.
+// When the whole reload is complete, all neighbours are refreshed. The file is written and restored through requests,
+// like all cache files (InputSelector.h). If this state machine is replaced during a stage, the new one continues the
+// stage, because the switch waits for it.
 #pragma once
 
 #include "Arp/view/CommonData.h"
@@ -23,9 +25,9 @@ namespace ArpZdu {
 using namespace Model;
 inline constinit Pelmo::TraceScope const traceScope{"ArpZdu"};
 
-String zduArpFileName();  // ZDU_PERSISTENT_FILE in the environment, or the usual one
+String zduArpFileName();  // the environment variable ZDU_PERSISTENT_FILE, or the default
 
-// Sends on the interfaces of one namespace.
+// Sends packets on the interfaces of one network namespace.
 struct PamCollection : Kuv::Entity {
   KUV_KEY(NamespaceName, netNs)
   KUV_CHILD(Interface::PamDesiredIntfDir, pamDesiredIntfDir)
@@ -51,15 +53,15 @@ class ArpZduSm : public Kuv::StateMachine {
   } const in;
   explicit ArpZduSm(Inputs inputs);
 
-  void handleZduShutdown();                                  // the stage has begun
-  void restoreZduArpEntries();                               // validateArpState follows
-  KUV_CHILDREN(NamespaceName, PamCollection, pamCollection)  // while the hosts are told
+  void handleZduShutdown();                                  // called when the shutdown stage has begun
+  void restoreZduArpEntries();                               // the caller then sets validateArpState
+  KUV_CHILDREN(NamespaceName, PamCollection, pamCollection)  // exists only while announcing
   KUV_ATTRIBUTE(U32, numUnsolicitedArpRepliesSent)
   KUV_ATTRIBUTE(U32, numArpPktsSent)  // gratuitous ones
   KUV_ATTRIBUTE(U32, numNDPktsSent)
 
  private:
-  struct Port {  // where to send, and as whom
+  struct Port {  // where to send packets, and the source MAC
     Ptr<Kovnet::Pam> pam;
     EthAddr mac;
   };

@@ -22,7 +22,7 @@ std::FILE* openRegular(String const& path) {
   return stream;
 }
 
-// The next word, which blanks end.
+// Takes the next word from the rest of a line. Words are separated by spaces.
 std::string_view word(std::string_view& rest) {
   rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
   auto const found = rest.substr(0, rest.find(' '));

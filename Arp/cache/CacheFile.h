@@ -4,11 +4,11 @@
 //   Ethernet1 10.0.1.2 02:00:00:00:00:09
 //   # a comment; the MAC may be missing
 //
-// The file's name comes from other agents, and anything may stand in it. So only a regular file is opened, never
-// through a link, and a line has a fixed size: what is longer goes on as the next line. What no neighbour can have is
-// passed over. The reading ends with the file, at a line that cannot be understood, at another version, after 30
-// seconds, or after as many lines as there can hardly be neighbours; what was read until then counts, and the operator
-// is told that there was more.
+// The file's name comes from other agents, and the file may contain anything. So only regular files are opened, and no
+// symbolic links. The length of a line is limited; the rest of a longer line is read as the next line. A line with an
+// address or MAC that no neighbour can have is skipped. Reading ends at the end of the file, at a line that can't be
+// parsed, at an unknown version, after 30 seconds, or after more lines than there can be neighbours. The neighbours
+// read so far are used in any case. Except at the end of the file, a trace reports where reading stopped.
 #pragma once
 
 #include <cstdio>
@@ -28,7 +28,7 @@ class CacheFile {
   struct Neighbor {
     Kovnet::IntfId intfId;
     Kovnet::IpGenAddr addr;
-    Kovnet::EthAddr mac;  // may be absent
+    Kovnet::EthAddr mac;  // zero if the file has none
   };
   enum class Line { neighbor, other, end };
   Line read(Neighbor& neighbor);

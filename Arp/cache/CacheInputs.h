@@ -1,4 +1,4 @@
-// What the machines behind cache files read of the switch.
+// The inputs that all state machines for cache files need.
 #pragma once
 
 #include "Arp/input/InputRoot.h"

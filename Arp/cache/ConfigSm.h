@@ -1,7 +1,8 @@
-// Serves the requests for cache files: each has a machine that writes the file or restores from it, as its mode says.
+// Serves the requests for cache files. For each request, a state machine writes the file or restores from it, depending
+// on the request's mode.
 //
-// Another request under the same name is another machine, and the finished count of the old one goes with it. What was
-// told of files that nobody asks for any more goes at the next start.
+// If a request is replaced by another one for the same file, its state machine is replaced, too, and its opCount is
+// removed from the status. At the start, the opCounts of files without a request are removed from the status.
 #pragma once
 
 #include "Arp/cache/ArpFileLoggerSm.h"

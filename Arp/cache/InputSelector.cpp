@@ -21,7 +21,7 @@ void ConfigReactor::follow(String const& fileName) {
 InputSelector::InputSelector(Inputs inputs) : in(std::move(inputs)) {
   watch(in.inputDir, &Kuv::Dir::entityPtrChanged, &InputSelector::handleInput);
   for (auto const& [name, entity] : in.inputDir->entityPtr()) follow(name);
-  mergeAll();  // not before all are known: what nobody asks for goes
+  mergeAll();  // only when all inputs are known, because it removes requests that none of them has
 }
 
 void InputSelector::handleInput(String const& name) {

@@ -1,12 +1,13 @@
-// Collects what agents want of neighbour cache files into one configuration.
+// Merges the requests of all agents for neighbour cache files into one configuration.
 //
-// A request names a file and says whether neighbours are to be written to it or restored from it; each raise of its
-// opCount asks for one more run, which is over when the status has the same count (Model/ArpFile.h). Every requester
-// has an input of its own in the directory "arp/file/input/config", this agent one named "zdu".
+// A request names a file, and says whether neighbours are to be written to it or restored from it. Each increment of
+// its opCount requests another run. The run is complete when the status has the same opCount (Model/ArpFile.h). Each
+// client has its own input in the directory "arp/file/input/config". This agent's own input is called "zdu".
 //
-// What is merged for a file depends on its name alone: the first input that has a request for it supplies it, the
-// agent's own before all others; when none has, it goes. An input that goes leaves its requests until the next start.
-// So do these machines when they end: a restarted agent finds what has been done.
+// Each file has one merged request. If this agent's own input has a request for the file, it is used. Otherwise, the
+// first input that has one is used. If no input has one, the merged request is removed. When a whole input is removed,
+// its requests stay until the next start. The merged requests also stay when these state machines end, so that a
+// restarted agent finds what has already been done.
 #pragma once
 
 #include "Kuv/Dir.h"
@@ -16,7 +17,7 @@
 namespace Arp::File {
 class InputSelector;
 
-// Follows one input.
+// Watches one input.
 class ConfigReactor : public Kuv::StateMachine {
  public:
   struct Inputs {

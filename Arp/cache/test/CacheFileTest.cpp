@@ -1,4 +1,4 @@
-// What is read from a cache file, whatever stands in it or in its place.
+// Tests reading cache files with any content, and paths that aren't regular files.
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
@@ -14,8 +14,9 @@ using Pelmo::String;
 
 String const path = "/tmp/cache-file";
 
-String contentOf(
-    String const& text) {  // "Ethernet1 10.0.1.2 02:00:00:00:00:09;line 2": there the operator is told it ended
+// The neighbours that are read from a file with this text, and the line at which reading stopped with an error, if any:
+// "Ethernet1 10.0.1.2 02:00:00:00:00:09;line 2".
+String contentOf(String const& text) {
   Pelmo::TraceCapture const traces;
   std::ofstream(path, std::ios::binary) << text;
   CacheFile file(path);
@@ -31,7 +32,7 @@ String contentOf(
   return found;
 }
 
-TEST(CacheFile, TakesWhatIsANeighborAndEndsAtWhatCannotBeUnderstood) {
+TEST(CacheFile, SkipsWhatIsNoNeighborAndStopsAtMalformedLines) {
   String const none = "00:00:00:00:00:00", mac = "02:00:00:00:00:09", last = "\nEthernet9 10.0.9.9";
   String const nine = "Ethernet9 10.0.9.9 " + none + ";", two = "Ethernet1 10.0.1.2 ";
   String comments;

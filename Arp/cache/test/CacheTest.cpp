@@ -1,4 +1,4 @@
-// The whole agent saves its neighbours to files, and puts them back: for clients, after a reboot, on a standby.
+// Tests with the whole agent how neighbours are saved to files and restored: for clients, after a reboot, on a standby.
 #include <algorithm>
 #include <filesystem>
 
@@ -21,12 +21,12 @@ struct Cache : testing::Test {
          {&sw.host("default", "Ethernet1", "10.0.1.1/24 2001:db8:1::1/64", "10.0.1.2/24 2001:db8:1::2/64"),
           &sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8:2::1/64", "10.0.2.2/24 2001:db8:2::2/64")}) {
       host->macIs(mac2);
-      host->in.settingIs("ipv6/neigh/eth0/delay_first_probe_time", "3600");  // it answers, and asks for nobody
+      host->in.settingIs("ipv6/neigh/eth0/delay_first_probe_time", "3600");  // it answers probes, but sends none
     }
     configure();
   }
   ~Cache() override { Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr; }
-  void configure() {  // what the switch's configuration file says
+  void configure() {  // the settings in the switch's configuration file
     sw.configure("Ethernet2", "10.0.2.7", mac7);
     auto const config = sw.at<Config>("arp/config");
     config->ip4PersistEnabledIs(true);
@@ -67,7 +67,7 @@ struct Cache : testing::Test {
   bool isDone(Ptr<File::Entry> const& request) {
     return sw.comes([&] { return status()->opCount(request->name()) == request->opCount(); });
   }
-  void refuses(char const* device) {  // the kernel takes no neighbour there: it has no such device
+  void refuses(char const* device) {  // the kernel refuses neighbours there: it has no such device
     auto const l3 = Pelmo::make<L3::Intf::Status>();
     l3->vrfIs("default");
     sw.at<Ip::Status>("ip/status")->l3IntfIs(IntfId(device), l3)->activeAddrWithMaskIs(IpAddrWithMask("10.0.9.1/24"));
@@ -76,14 +76,14 @@ struct Cache : testing::Test {
     known.ifIndex = 9999;
     devices->intfStatusAndDeviceNameIs(IntfId(device), known);
   }
-  static String asked(Recorder& wire) {  // whom the port has probed
+  static String asked(Recorder& wire) {  // the addresses that the port has probed
     String all;
     for (auto const kind : {Frame::request, Frame::solicitation}) {
       for (auto const& frame : wire.sent(kind)) all += frame.target.stringValue() + " ";
     }
     return all;
   }
-  void saveAll() {  // all neighbours are there, and in the file
+  void saveAll() {  // learns all neighbours, and waits until they are in the file
     learn();
     ASSERT_TRUE(sw.shows(all));
     sw.pass(300);
@@ -102,7 +102,7 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   ASSERT_TRUE(sw.comes([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
   EXPECT_EQ(status()->opCount(recoverFile), 1u);
 
-  // When the time for it is over, each of them is asked once whether it is still there.
+  // When the restore's time is over, each of them is probed once.
   Recorder one(sw.hosts.front().port), two(sw.hosts.back().port);
   sw.pass(250);
   EXPECT_EQ(asked(one) + asked(two), "");
@@ -110,7 +110,7 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   EXPECT_TRUE(sw.comes([&] { return asked(one) + asked(two) == "10.0.1.2 2001:db8:1::2 10.0.2.2 2001:db8:2::2 "; }))
       << asked(one) + asked(two);
 
-  // The agent restarts, and what it works with is exchanged: nothing is restored or renamed again.
+  // The agent restarts, and then its inputs are replaced. Nothing is restored or renamed again.
   sw.in("blue").ip("neigh del 10.0.2.2 dev Ethernet2");
   auto rest = all;
   std::erase_if(rest, [](String const& line) { return line.starts_with("blue 10.0.2.2 "); });
@@ -132,7 +132,7 @@ TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
   }
 }
 
-TEST_F(Cache, OnlyTheFamilyThatIsWantedIsBack) {
+TEST_F(Cache, OnlyTheEnabledFamilyIsRestored) {
   start();
   saveAll();
   reboot();
@@ -142,7 +142,7 @@ TEST_F(Cache, OnlyTheFamilyThatIsWantedIsBack) {
   EXPECT_TRUE(sw.shows({all[1], all[3], all[4]}));
 }
 
-TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
+TEST_F(Cache, ARebootDuringTheRestoreLosesNoNeighbor) {
   start();
   saveAll();
   sw.in("blue").ip("address flush dev Ethernet2");
@@ -151,7 +151,7 @@ TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
   ASSERT_TRUE(sw.shows({all[0], all[1]}));
   sw.pass(20);
   reboot();
-  sw.learn("default", "10.0.1.2", "Ethernet1", mac7);  // the kernel has heard it by now, and knows better than the file
+  sw.learn("default", "10.0.1.2", "Ethernet1", mac7);  // the kernel has learned it again; the file is older
   auto now = all;
   now[0] = "default 10.0.1.2 Ethernet1 " + mac7 + " learned";
   start();
@@ -161,7 +161,7 @@ TEST_F(Cache, ARebootWhileNeighborsComeBackLosesNone) {
   EXPECT_TRUE(sw.shows(now));
 }
 
-TEST_F(Cache, WhoIsBackIsRefreshedWhoeverEndsTheRun) {
+TEST_F(Cache, RestoredNeighborsAreRefreshedHoweverTheRunEnds) {
   std::ofstream(directory + "client") << "Ethernet1 10.0.1.2 " << mac2 << "\n";
   auto const request = client("client")->fileEntryIs(directory + "client", Mode::fileRestore, 60);
   request->opCountInc();
@@ -182,7 +182,7 @@ TEST_F(Cache, WhoIsBackIsRefreshedWhoeverEndsTheRun) {
   EXPECT_EQ(refreshes(), 2u);
 }
 
-TEST_F(Cache, AnAddressThatTheSwitchHasTakenOverIsNobodysAnyMore) {
+TEST_F(Cache, AddressesThatNowBelongToTheSwitchAreNotRestored) {
   std::ofstream(cacheFile) << "Ethernet1 10.0.1.1 " << mac7 << "\nEthernet1 10.0.1.2 " << mac2
                            << "\nEthernet1 2001:db8:1::1 " << mac7 << "\nEthernet1 2001:db8:1::2 " << mac2
                            << "\nEthernet1 10.0.1.3 " << sw.hosts.front().port.mac.stringValue() << "\n";
@@ -191,7 +191,7 @@ TEST_F(Cache, AnAddressThatTheSwitchHasTakenOverIsNobodysAnyMore) {
   EXPECT_EQ(sw.left, Lines());
 }
 
-TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {
+TEST_F(Cache, InterfacesMayComeInAnyOrderAndDoNotDelayEachOther) {
   start();
   ASSERT_TRUE(sw.shows({all[4]}));
   refuses("Ethernet0");
@@ -216,7 +216,7 @@ TEST_F(Cache, InterfacesComeInAnyOrderAndNobodyHoldsUpTheOthers) {
   EXPECT_EQ(status()->opCount(request->name()), 1u);
 }
 
-TEST_F(Cache, ClientsHaveFilesWritten) {
+TEST_F(Cache, WritesFilesForClients) {
   sw.namespaceIs("blue");
   sw.port("blue", "Management1", "10.0.9.1/24");
   sw.learn("blue", "10.0.9.2", "Management1", mac2);
@@ -247,7 +247,7 @@ TEST_F(Cache, ClientsHaveFilesWritten) {
     EXPECT_EQ(text(file), version + wanted);
   }
 
-  // Another client asks for the same file: it is passed over, and served when the first one has withdrawn.
+  // Another client requests the same file. Its request is ignored until the first client has removed its own.
   auto const second = client("other")->fileEntryIs(file, Mode::fileLogArp, 0);
   second->opCountIs(9);
   sw.pass(1);
@@ -255,7 +255,8 @@ TEST_F(Cache, ClientsHaveFilesWritten) {
   client("client")->fileEntryDel(file);
   ASSERT_TRUE(isDone(second));
 
-  // An input that goes leaves its requests; one made anew takes its place; what is no input is no harm.
+  // The requests of a removed input stay. A new input with its name replaces it. An entity that isn't an input is
+  // ignored.
   auto const inputs =
       boost::dynamic_pointer_cast<Kuv::Dir>(sw.services.stateDatabase->getEntity("arp/file/input/config"));
   inputs->entityPtrDel("other");
@@ -270,13 +271,13 @@ TEST_F(Cache, ClientsHaveFilesWritten) {
   EXPECT_FALSE(status()->opCountHas(file));
 }
 
-TEST_F(Cache, ACountIsDoneOnlyWhenTheFileHasWhatWasThereWhenItWasRaised) {
+TEST_F(Cache, AnOpCountIsCompleteOnlyWhenTheFileHasAllNeighborsOfThatTime) {
   start();
   learn();
   ASSERT_TRUE(sw.shows(all));
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   auto const request = client("client")->fileEntryIs(directory + "client", Mode::fileLog, 0);
-  for (U8 turns = 1; turns < 20; ++turns) {  // after the first raise, into snapshot and writing
+  for (U8 turns = 1; turns < 20; ++turns) {  // between the two increments, to hit each part of snapshot and write
     request->opCountInc();
     for (int i = 0; i < turns; ++i) Kuv::activityManager().turn(0);
     IpAddr const addr(Kovnet::Bytes<4>{{1, 0, 0, turns}});
@@ -287,7 +288,7 @@ TEST_F(Cache, ACountIsDoneOnlyWhenTheFileHasWhatWasThereWhenItWasRaised) {
   }
 }
 
-TEST_F(Cache, AStandbyKeepsUpWithTheActiveOnesFile) {
+TEST_F(Cache, AStandbyRestoresEachCopyOfTheActiveSupervisorsFile) {
   sw.at<InputStatus>("arp/input/status")->vrfIs("blue");  // served by the active supervisor
   auto const copied = sw.at<FileReplication::Status>("redundancy/fileReplication/status")
                           ->requesterIs("RedSup")

@@ -1,4 +1,5 @@
-// The switch stops and starts while its hardware forwards on: its neighbours come back, and its hosts keep it.
+// Tests a hitless reload: the switch restarts while its hardware continues to forward. The switch's neighbours are
+// restored, and its hosts keep its addresses.
 #include <filesystem>
 
 #include "Arp/test/Switch.h"
@@ -64,7 +65,7 @@ Lines told(std::vector<Frame> const& frames) {  // "reply 10.0.3.1 to 10.0.3.9",
   return lines;
 }
 
-TEST_F(HitlessReload, HostsAreToldOnceMoreAndNeighborsAreBackBeforeTheStageIsComplete) {
+TEST_F(HitlessReload, AddressesAreAnnouncedAtShutdownAndNeighborsRestoredAtBoot) {
   start();
   learn();
   ASSERT_TRUE(sw.comes([&] { return boot->in.completion->complete(); })) << "there was nothing to restore";
@@ -95,7 +96,7 @@ TEST_F(HitlessReload, HostsAreToldOnceMoreAndNeighborsAreBackBeforeTheStageIsCom
   EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
 }
 
-TEST_F(HitlessReload, TheStageEndsInTimeAndSaysWhoIsMissing) {
+TEST_F(HitlessReload, TheBootStageEndsInTimeAndLogsHowManyAreMissing) {
   std::ofstream(savedFile) << "Ethernet3 10.0.3.9 02:00:00:00:00:09\nEthernet7 10.0.7.9 02:00:00:00:00:09\n"
                               "Ethernet7 10.0.7.8 02:00:00:00:00:09\n";
   start();
@@ -107,7 +108,7 @@ TEST_F(HitlessReload, TheStageEndsInTimeAndSaysWhoIsMissing) {
   EXPECT_NE(logged[0].find("Failed to restore state for 2 ARP and IPv6 Neighbor entries"), String::npos) << logged[0];
 }
 
-TEST_F(HitlessReload, AShutdownWhileNeighborsComeBackLosesNone) {
+TEST_F(HitlessReload, AShutdownDuringTheRestoreLosesNoNeighbor) {
   String const saved = "Ethernet3 10.0.3.9 02:00:00:00:00:09\nEthernet7 10.0.7.9 02:00:00:00:00:09\n";
   std::ofstream(savedFile) << saved;
   start();
@@ -123,7 +124,7 @@ TEST_F(HitlessReload, TheShutdownEndsWhateverFails) {
   start();
   ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
   std::ofstream(savedFile) << "old\n";
-  Net::run("mount -t tmpfs -o size=4k,nr_inodes=1 full " + directory);  // nothing can be made there
+  Net::run("mount -t tmpfs -o size=4k,nr_inodes=1 full " + directory);  // no file can be created there
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   shutdown = stages("shutdown");
   for (int i = 0; i < 6; ++i) Kuv::activityManager().turn(0);

@@ -1,4 +1,4 @@
-// What several clients want of neighbour files, in one configuration.
+// Tests how the requests of several clients for cache files are merged.
 #include <gtest/gtest.h>
 
 #include "Arp/cache/InputSelector.h"
@@ -6,7 +6,7 @@
 namespace Arp::File {
 namespace {
 
-TEST(InputSelector, AsksForNothingAgainWhenItIsMadeAnew) {
+TEST(InputSelector, ChangesNothingWhenItIsCreatedAgain) {
   auto const inputs = Pelmo::make<Kuv::Dir>();
   for (auto const* client : {"one", "two"}) {
     auto const input = Pelmo::make<Input::Config>();

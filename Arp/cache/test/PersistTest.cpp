@@ -1,4 +1,4 @@
-// What is decided about the previous boot's neighbours.
+// Tests the decision whether and how the previous boot's neighbours are restored.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -29,7 +29,7 @@ struct Boot {
                                          directory + "legacy", 300, config, hardware, directory + "reload"});
     Kuv::activityManager().pass(0.1);
   }
-  void flagsAre(String const& flags) {  // "4": IPv4, "6": IPv6, "a" and "n": the older ones
+  void flagsAre(String const& flags) {  // "4": IPv4, "6": IPv6, "a" and "n": the legacy ones
     config->ip4PersistEnabledIs(flags.find('4') != String::npos);
     config->ip6PersistEnabledIs(flags.find('6') != String::npos);
     config->legacyIp4PersistEnabledIs(flags.find('a') != String::npos);
@@ -98,7 +98,7 @@ TEST(ArpPersistSm, DecidesOnceABootWhatIsRestored) {
     EXPECT_EQ(boot.asked(), asked);
     EXPECT_EQ(boot.files(), after);
 
-    // The agent restarts: nothing is decided again.
+    // The agent restarts, and doesn't decide again.
     boot.write("cache");
     boot.start();
     boot.start();
@@ -107,7 +107,7 @@ TEST(ArpPersistSm, DecidesOnceABootWhatIsRestored) {
   }
 }
 
-TEST(ArpPersistSm, WritesEveryIntervalButNotWhileTheNeighborsComeBack) {
+TEST(ArpPersistSm, WritesEveryIntervalButNotDuringTheRestore) {
   Boot boot;
   boot.flagsAre("46");
   boot.write("cache");

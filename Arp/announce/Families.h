@@ -1,4 +1,4 @@
-// What differs between IPv4 and IPv6 when the switch announces its own addresses.
+// The differences between IPv4 and IPv6 when the switch announces its own addresses.
 #pragma once
 
 #include "Arp/Packets.h"
@@ -29,7 +29,8 @@ struct GratuitousArp : Ip4Intf {
     }
     return false;
   }
-  // watch(signal, handler); handle(address) is called for each one that may have come or gone.
+  // Calls watch(signal, handler) for each signal of the interface's addresses. The handlers call handle(address) for
+  // each address that may have been added or removed.
   template <class Watch, class Handle> static void watchAddresses(Intf const& intf, Watch watch, Handle handle) {
     watch(&Intf::activeAddrWithMaskChanged, [&intf, handle](Kovnet::IpAddrWithMask const& old) {
       handle(old.addr());
@@ -39,7 +40,7 @@ struct GratuitousArp : Ip4Intf {
           [handle](Kovnet::IpAddrWithMask const& secondary) { handle(secondary.addr()); });
   }
 
-  // Hosts differ in which of the two they learn from: it sends them by turns.
+  // Some hosts learn from ARP requests, others from replies, so both are sent in turn.
   static constexpr U32 packets = 4;
   static Kovnet::Pkt::Ptr packet(Kovnet::EthAddr const& mac, Kovnet::IpGenAddr const& address, bool reply) {
     static Kovnet::EthAddr const broadcast("ff:ff:ff:ff:ff:ff");

@@ -5,7 +5,7 @@
 namespace Arp {
 
 namespace {
-constexpr U32 running = 0x40;  // of a kernel interface's flags
+constexpr U32 running = 0x40;  // one of the flags of a kernel interface
 constexpr Kuv::Seconds betweenPasses = 1;
 }  // namespace
 
@@ -58,7 +58,7 @@ template <class Family> void GratuitousSm<Family>::ManagedIntfSm::handleAddr(IpG
   GratCodefKey const key{{announcedIn_, address}, in.status->intfId()};
   if (!Family::has(*in.status, address)) {
     in.machine->gratCodefDel(key);
-  } else if (device_.macAddr != EthAddr()) {  // else it waits for its device
+  } else if (device_.macAddr != EthAddr()) {  // otherwise it waits for its device
     in.machine->announce(key, false);
   }
 }
@@ -112,7 +112,7 @@ template <class Family> void GratuitousSm<Family>::updateIntfToMac(IntfId const&
   if (mac != in.bridgingConfig->bridgeMacAddr()) announced.set(intfId, {intfId, mac});
 }
 
-// ---- The machine
+// ---- The announcements
 
 template <class Family> GratuitousSm<Family>::GratuitousSm(Inputs inputs) : in(std::move(inputs)), run_(in.clock) {
   this->watch(&run_, &Kovkit::Run::due, &GratuitousSm::handleTime);
@@ -167,8 +167,8 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
   run_.timeMinIs(done ? Kuv::never : Kuv::System::currentTime() + betweenPasses);
 }
 
-// Announces the interface's addresses, each once, when the kernel has its new MAC. It is given up when it has none, or
-// at its deadline.
+// Announces the interface's addresses, each once, when the kernel has its new MAC. Returns false if the interface is
+// done: it has no MAC, or its time is over.
 template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId, U32 deadline) {
   TRACE(9, "Processing changingIntfs for intf {}", intfId);
   auto const eth = in.allEthIntfStatusDir->intfStatus(intfId);
@@ -188,7 +188,7 @@ template <class Family> void GratuitousSm<Family>::send(GratCodefKey const& key,
   if (auto const why = obsolete(key); !why.empty()) {
     TRACE(9, "{}", why);
     auto const told = told_.find(key.intfId);
-    if (told != told_.end()) told->second.erase(key.address);  // it may come back, and not all packets have gone out
+    if (told != told_.end()) told->second.erase(key.address);  // incomplete, so it is announced again if it returns
     return void(gratCodefDel(key));
   }
   if (!transmit(key, entry.sendReply)) return;
@@ -235,7 +235,7 @@ template <class Family> bool GratuitousSm<Family>::transmit(GratCodefKey const& 
     return false;
   }
   bool const sent = rawTxPam_->txPkt(Family::packet(mac, key.address.ip, reply), device.key.value);
-  rawTxPam_->enabledIs(false);  // open, it would keep a deleted VRF's namespace while other packets wait
+  rawTxPam_->enabledIs(false);  // an open socket would keep a deleted VRF's namespace alive
   TRACE(9, "packet {} for ip {} on vrf {} on intf {} with ethAddr {}, sendReply {}", sent ? "sent" : "not sent",
         key.address.ip, vrf, key.intfId, mac, reply);
   return sent;

@@ -1,20 +1,23 @@
-// Tells the hosts beside the switch its own addresses, unasked: gratuitous ARP for IPv4, unsolicited advertisements for
-// IPv6.
+// Announces the switch's own addresses to the hosts on its links, with gratuitous ARP for IPv4 and unsolicited
+// neighbour advertisements for IPv6.
 //
-// Hosts keep the switch's MAC in their neighbour tables. Two things make that wrong or missing:
+// Hosts keep the switch's MAC in their neighbour tables. In two cases, this MAC may be missing or wrong:
 //
-//   an address is new on a management interface   ManagedIntfSm: its addresses are announced as soon as the kernel has
-//                                                 its device, and again whenever that changes
-//   an interface has another MAC                  EthIntfStatusSm: all its addresses are announced, once the kernel has
-//                                                 the new MAC. For a minute it stands in changingIntfs: a device that
-//                                                 comes up gets its IPv6 addresses one by one, seconds later
+//   a management interface has a new address   ManagedIntfSm announces it as soon as the kernel has the interface's
+//                                              device. When the device changes, all addresses of the interface are
+//                                              announced again
+//   an interface has a new MAC                 EthIntfStatusSm notices it. All addresses of the interface are announced
+//                                              when the kernel has the new MAC. The interface stays in changingIntfs
+//                                              for a minute, because a device that comes up gets its IPv6 addresses one
+//                                              by one, seconds later
 //
-// What is to be announced is in gratCodef, one entry for each VRF, address and interface. Once a second a pass sends
-// each entry's next packet; device and MAC are looked up then, so nobody is ever told a MAC that is not true any more.
-// A packet that did not go out is tried again. An entry whose address has gone is dropped.
+// gratCodef contains the announcements in progress, one entry for each VRF, address and interface. Once a second, the
+// next packet of each entry is sent. The device and the MAC are looked up only then, so that no outdated MAC is ever
+// announced. If a packet can't be sent, it is tried again. If the address has been removed, the entry is dropped.
 //
-// Which MAC was announced last on an interface outlives the agent ("arp/intfToMac"): the next one announces only what
-// has changed meanwhile. No record stands for the switch's own bridge MAC.
+// The MAC that was last announced on an interface is stored in "arp/intfToMac" (IPv6: "arp/ip6IntfToMac"), which
+// outlives the agent. So a restarted agent announces only what has changed in the meantime. If an interface has no
+// record, the switch's own bridge MAC counts as announced.
 #pragma once
 
 #include <map>
@@ -37,13 +40,13 @@ struct VrfIpPair {
 
 struct GratCodefKey {
   VrfIpPair address;
-  IntfId intfId;  // fe80::1 may stand on several
+  IntfId intfId;  // several interfaces may have fe80::1
   KUV_VALUE(GratCodefKey, address, intfId)
 };
 
 struct GratCodefEntry {
   U32 txRemaining = 0;
-  bool sendReply = false;  // the next packet; IPv4 only
+  bool sendReply = false;  // whether the next packet is a reply; IPv4 only
   KUV_VALUE(GratCodefEntry, txRemaining, sendReply)
 };
 
@@ -61,7 +64,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   } const in;
   explicit GratuitousSm(Inputs inputs);
 
-  // Announces a management interface's addresses, and withdraws what it no longer has.
+  // Announces the addresses of a management interface, and drops the announcements of removed ones.
   class ManagedIntfSm : public IntfVrfSm<Family> {
    public:
     struct Inputs {
@@ -83,7 +86,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
     VrfName announcedIn_;
     Ptr<KernelNetInfo::Status const> kernel_;            // of the VRF's namespace
     Ptr<Interface::DeviceIntfStatusDir const> devices_;  // the same
-    KernelNetInfo::Interface device_;                    // as its addresses were announced last
+    KernelNetInfo::Interface device_;                    // the device for which the addresses were last announced
   };
 
   // Watches an interface's MAC.
@@ -101,15 +104,15 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
     void handleRoutedAddr();
   };
 
-  bool macChanged(IntfId const& intfId) const;  // since it was announced last
-  void updateIntfToMac(IntfId const& intfId);   // it has been announced now
+  bool macChanged(IntfId const& intfId) const;  // since it was last announced
+  void updateIntfToMac(IntfId const& intfId);   // stores the MAC that has been announced
   void announce(GratCodefKey const& key, bool reply);
-  void handleMac(IntfId const& intfId);  // the interface has another MAC
+  void handleMac(IntfId const& intfId);  // called when the interface has another MAC
   void startTimer();
 
   KUV_CHILDREN(IntfId, ManagedIntfSm, managedIntfSm)
   KUV_CHILDREN(IntfId, EthIntfStatusSm, ethIntfStatusSm)
-  KUV_MAP(IntfId, U32, changingIntfs)  // until when, in whole seconds, its addresses are announced
+  KUV_MAP(IntfId, U32, changingIntfs)  // until when its addresses are announced, in whole seconds
   KUV_ATTRIBUTE(Kuv::Seconds, changingIntfsQuanta, 60)
   KUV_MAP(GratCodefKey, GratCodefEntry, gratCodef)
   KUV_ATTRIBUTE(U32, txDrops)
@@ -122,13 +125,13 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   void handleTime();
   bool mustWait(IntfId const& intfId, U32 deadline);
   void send(GratCodefKey const& key, GratCodefEntry entry);
-  String obsolete(GratCodefKey const& key) const;  // why it is not to be announced any more; empty: it is
+  String obsolete(GratCodefKey const& key) const;  // why it isn't announced any more; empty: it still is
   bool kernelHas(VrfName const& vrf, IntfId const& intfId, EthAddr const& mac) const;
   bool transmit(GratCodefKey const& key, bool reply);
   VrfName vrfOf(IntfId const& intfId) const;
 
   Kovkit::Run run_;
-  std::map<IntfId, std::set<VrfIpPair>> told_;  // the addresses of changingIntfs that have been announced
+  std::map<IntfId, std::set<VrfIpPair>> told_;  // the addresses already announced because of changingIntfs
   Kovkit::Passes pass_;                         // over gratCodef
   Ptr<Kovnet::RawTxPam> const rawTxPam_ = Pelmo::make<Kovnet::RawTxPam>("Gratuitous");
 };

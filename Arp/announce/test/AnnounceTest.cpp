@@ -1,4 +1,4 @@
-// The switch's own addresses, as the hosts beside it hear of them.
+// Tests how the switch announces its own addresses to the hosts on its links.
 #include <algorithm>
 
 #include "Arp/test/Switch.h"
@@ -16,7 +16,7 @@ struct Announce : testing::Test {
     sw.at<Bridging::Config>("bridging/config")->bridgeMacAddrIs(bridgeMac);
     for (auto const* vrf : {"red", "blue"}) sw.vrfIs(vrf);
   }
-  // A port whose IPv6 addresses are the test's, and which keeps them when it is taken down.
+  // A port with only the IPv6 addresses that the test gives it. It keeps them when it is taken down.
   Host& host(VrfName const& vrf, String const& device, String const& addresses, EthAddr mac = bridgeMac) {
     Host& host = sw.host(vrf, device, "", "");
     auto const& in = host.port.in;
@@ -32,10 +32,10 @@ struct Announce : testing::Test {
   void addressIs(Host const& host, String const& address) {
     host.port.in.ip("address add " + address + " dev " + host.port.device);
   }
-  void macIs(Host const& host, EthAddr mac) {  // as the kernel and everybody else has it
+  void macIs(Host const& host, EthAddr mac) {  // in the kernel, from where the agent learns it
     host.port.in.ip("link set " + host.port.device + " address " + mac.stringValue());
   }
-  // What the switch has announced: "request 10.0.0.1 02:00:00:00:00:aa".
+  // The switch's announcements, such as "request 10.0.0.1 02:00:00:00:00:aa".
   static Lines announced(Recorder& wire) {
     Lines lines;
     for (auto const& frame : wire.frames()) {
@@ -77,12 +77,12 @@ struct Announce : testing::Test {
   Switch sw;
 };
 
-TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
+TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
   auto& host = this->host("red", "Management1", "", newMac);
-  this->host("blue", "Management2", "10.0.2.1/24").port.in.ip("link set Management2 down");  // it waits all the time
+  this->host("blue", "Management2", "10.0.2.1/24").port.in.ip("link set Management2 down");  // pending all the time
   sw.start();
   sw.pass(10);
-  Recorder wire(host.eth0);  // at the port it would hold red's namespace open
+  Recorder wire(host.eth0);  // at the port, it would keep red's namespace alive
   auto const line = [](char const* kind, char const* address) {
     return Kuv::format("{} {} {}", kind, address, newMac);
   };
@@ -120,8 +120,8 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
     EXPECT_EQ(std::count(all.begin(), all.end(), line("advertisement", address)), 2) << testing::PrintToString(all);
   EXPECT_EQ(all.size(), 4u);
 
-  // The VRF goes before the second packet: it does not come, and nothing holds the namespace. With it goes the other
-  // end of its cable.
+  // The VRF is removed before the second packet. This packet isn't sent, and nothing keeps the namespace alive: when it
+  // is deleted, the other end of its cable disappears, too.
   wire.clear();
   addressIs(host, "10.0.8.1/24");
   ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));
@@ -132,7 +132,7 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsToldOnceASecond) {
   EXPECT_TRUE(sw.comes([&] { return host.in.ifIndex("eth0") == 0; }));
 }
 
-TEST_F(Announce, ANewMacIsToldOnceThePortRunsWithIt) {
+TEST_F(Announce, ANewMacIsAnnouncedOnceThePortIsRunningWithIt) {
   auto& host = this->host("blue", "Ethernet1", "10.0.1.1/24 10.0.1.2/24 " + allIp6);
   sw.start();
   Recorder wire(host.port);
@@ -140,7 +140,7 @@ TEST_F(Announce, ANewMacIsToldOnceThePortRunsWithIt) {
   EXPECT_EQ(announced(wire), Lines());
   EXPECT_FALSE(record("Ethernet1"));
 
-  // The other end is down: the kernel would take a packet, and nobody would hear it.
+  // The other end is down: the kernel would accept a packet, but the host wouldn't receive it.
   host.pluggedIs(false);
   macIs(host, newMac);
   sw.pass(120);
@@ -163,12 +163,12 @@ TEST_F(Announce, ANewMacIsToldOnceThePortRunsWithIt) {
   EXPECT_EQ(record<Ip6ArpIntfToMacDir>("arp/ip6IntfToMac", "Ethernet1"), newMac);
 
   wire.clear();
-  macIs(host, bridgeMac);  // its own again: told, and no record is left
+  macIs(host, bridgeMac);  // its own again: this is announced, and the record removed
   ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 12; }));
   EXPECT_FALSE(record("Ethernet1"));
 }
 
-TEST_F(Announce, AnAddressThatComesBackLaterIsToldWithTheNewMac) {
+TEST_F(Announce, AnAddressThatReturnsLaterIsAnnouncedWithTheNewMac) {
   auto& host = this->host("blue", "Ethernet1", "2001:db8::1/64");
   sw.start();
   sw.pass(10);
@@ -181,8 +181,8 @@ TEST_F(Announce, AnAddressThatComesBackLaterIsToldWithTheNewMac) {
   EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
-// Nobody has heard of it before it went.
-TEST_F(Announce, AnAddressThatGoesUntoldIsToldWhenItIsBack) {
+// The address is removed before its announcement could be sent.
+TEST_F(Announce, AnAddressRemovedBeforeItsAnnouncementIsAnnouncedWhenItReturns) {
   auto& host = this->host("blue", "Ethernet1", "fe80::1/64");
   sw.start();
   sw.pass(10);
@@ -198,7 +198,7 @@ TEST_F(Announce, AnAddressThatGoesUntoldIsToldWhenItIsBack) {
   EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
-TEST_F(Announce, OneAddressOnTwoInterfacesIsToldOnBoth) {
+TEST_F(Announce, OneAddressOnTwoInterfacesIsAnnouncedOnBoth) {
   auto& one = host("blue", "Ethernet1", "fe80::1/64");
   auto& two = host("blue", "Ethernet2", "fe80::1/64");
   sw.start();
@@ -209,7 +209,7 @@ TEST_F(Announce, OneAddressOnTwoInterfacesIsToldOnBoth) {
     EXPECT_TRUE(hears(*wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
-TEST_F(Announce, TheNextAgentTellsOnlyWhatHasChanged) {
+TEST_F(Announce, ARestartedAgentAnnouncesOnlyWhatHasChanged) {
   auto& same = host("blue", "Ethernet1", "10.0.1.1/24", newMac);
   auto& other = host("blue", "Ethernet2", "10.0.2.1/24", newMac);
   sw.start();
@@ -228,7 +228,7 @@ TEST_F(Announce, AnInterfaceThatMovesIsAnnouncedInItsNewVrf) {
   auto& host = this->host("red", "Management1", "10.0.0.1/24");
   sw.start();
   Recorder wire(host.eth0);
-  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // with more to come
+  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // more packets are pending
   sw.in("red").ip("link set Management1 netns blue");
   sw.pass(1);
   wire.clear();
@@ -241,7 +241,7 @@ TEST_F(Announce, AnInterfaceThatMovesIsAnnouncedInItsNewVrf) {
   EXPECT_GE(std::count(lines.begin(), lines.end(), "request 10.0.0.1 " + bridgeMac.stringValue()), 2);
 }
 
-TEST_F(Announce, SwitchedOffANewMacIsNotTold) {
+TEST_F(Announce, ANewMacIsNotAnnouncedWhenTheToggleIsOff) {
   ToggleOverride const off("ArpGratuitousNeighborResolution", false);
   auto& host = this->host("blue", "Ethernet1", "10.0.1.1/24", newMac);
   auto& management = this->host("blue", "Management1", "10.0.0.1/24");
@@ -254,11 +254,11 @@ TEST_F(Announce, SwitchedOffANewMacIsNotTold) {
   EXPECT_FALSE(record("Ethernet1"));
 }
 
-// Slices that end after every packet, while addresses come and go.
-TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
+// The slices end after every packet, while addresses are added and removed.
+TEST_F(Announce, EveryAddressGetsAllItsPacketsHoweverShortTheSlicesAre) {
   Kovkit::SlicesOfOne const slices;
   auto const address = [](int i) { return "10.0.0." + std::to_string(i); };
-  auto& host = this->host("red", "Management1", "10.0.1.1/32");  // stays the primary one
+  auto& host = this->host("red", "Management1", "10.0.1.1/32");  // remains the primary address
   sw.start();
   Recorder wire(host.port);
   ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // the port is running
@@ -279,7 +279,7 @@ TEST_F(Announce, EveryAddressGetsItsPacketsHoweverThePassIsCut) {
   }
 }
 
-TEST_F(Announce, AMacThatTheKernelNeverGetsIsNotTold) {
+TEST_F(Announce, AMacThatTheKernelNeverGetsIsNotAnnounced) {
   auto& host = this->host("blue", "Ethernet1", "10.0.1.1/24");
   sw.start();
   sw.pass(10);
@@ -294,7 +294,7 @@ TEST_F(Announce, AMacThatTheKernelNeverGetsIsNotTold) {
 }
 
 // Both VRFs have the same address, and red's namespace cannot be opened for a while.
-TEST_F(Announce, AVrfThatCannotBeReachedHoldsUpNoOther) {
+TEST_F(Announce, AnUnreachableVrfDoesNotDelayOthers) {
   auto &red = host("red", "Management1", ""), &blue = host("blue", "Management2", "");
   sw.start();
   sw.pass(10);
@@ -314,7 +314,7 @@ TEST_F(Announce, AVrfThatCannotBeReachedHoldsUpNoOther) {
   EXPECT_EQ(announced(blueWire), four);
 }
 
-TEST_F(Announce, AnAddressIsToldWhicheverPartComesLast) {
+TEST_F(Announce, AnAddressIsAnnouncedWhicheverPartComesLast) {
   sw.start();
   sw.namespaceIs("green");
   auto& host = this->host("green", "Management1", "10.0.0.1/24");

@@ -20,7 +20,7 @@ template <class Family> void AttachedRouteSmOf<Family>::handleFib(VrfId vrfId) {
   for (auto const& prefix : this->leaks()->into(vrfId)) this->reviewVrfPrefix(vrfId, prefix, prefix);
 }
 
-// ---- where neighbours stand
+// ---- the routes under which neighbours are filed
 
 template <class Family>
 Ptr<AddrSet const> AttachedRouteSmOf<Family>::neighborsBelow(VrfId vrfId, IpGenPrefix const& prefix) const {
@@ -45,7 +45,8 @@ template <class Family> void AttachedRouteSmOf<Family>::eachNeighbor(VrfId vrfId
   }
 }
 
-// It may stand above its longest match, which need not be valid, and for a moment below a route that has gone.
+// Tries all prefixes, because a neighbour isn't always filed under its longest match: that route may be invalid, or the
+// neighbour may still be filed under a route that was just deleted.
 template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(Key const& key) const {
   auto const& [vrfId, addr, intfId] = key;
   auto prefix = this->filing()->attRouteToPrefix(key);
@@ -56,7 +57,7 @@ template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::neighborPrefix(Ke
   return prefix;
 }
 
-// ---- where routes lead
+// ---- the VRF's routes
 
 template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfId vrfId, IpGenAddr const& addr) const {
   auto const fib = in.vrfFibs->template of<P>(vrfId);
@@ -64,7 +65,8 @@ template <class Family> IpGenPrefix AttachedRouteSmOf<Family>::longestMatch(VrfI
   return validPrefix(fib.trie->longestMatch(Family::own(IpGenPrefix(addr))), *fib.routeStatus, *fib.trie);
 }
 
-// The first via that speaks of the neighbour decides. A FEC that is not there may still come.
+// The first via that needs the neighbour, or that is on its interface, decides. A missing FEC counts as unreadable,
+// because it may still be written.
 template <class Family> Found AttachedRouteSmOf<Family>::leadsTo(Key const& key, IpGenPrefix const& prefix) {
   auto const fib = in.vrfFibs->template of<P>(key.vrfId);
   RouteInfoOf<P> info;

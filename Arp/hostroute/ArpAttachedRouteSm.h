@@ -1,8 +1,8 @@
-// Publishes the host routes of one address family while the neighbour managers go by the FIB's own routes.
+// Publishes the host routes of one address family when the neighbour managers use the FIB's own routes.
 //
-// Rows come, go, are copied and taken over as ever (AttachedRouteManager.h). Only whom it asks is another one: where a
-// neighbour stands say the sets in which its manager keeps it, and where a VRF's own routes lead say its FIB and their
-// FECs. The copies below a leaked prefix are looked at again when the VRF's route of that prefix changes, or its FEC.
+// It works like its base class (AttachedRouteManager.h), but has other inputs: the sets in which the neighbour managers
+// file their neighbours by route, the FIB's routes, and the FECs of these routes. A copy is checked again when the
+// route that covers it in its own VRF changes, or the FEC of that route.
 #pragma once
 
 #include "Arp/hostroute/AttachedRouteManager.h"
@@ -44,7 +44,7 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
 
   struct Watched {
     Kuv::Watch routes;
-    Kuv::Watch fecs;                               // while copies depend on some: the VRFs may share one table
+    Kuv::Watch fecs;                               // watched only if copies depend on FECs: VRFs may share the table
     std::map<FecId, std::set<IpGenPrefix>> asked;  // leaked prefixes, by the FECs on which their copies depend
   };
   std::map<VrfId, Watched> watched_;

@@ -7,7 +7,7 @@ using Quarm::Found;
 
 AttachedRouteManagerBase::AttachedRouteManagerBase(AttachedRouteInputs inputs, AddressFamily af)
     : common(std::move(inputs)), af_(af) {
-  leaksIs({common.connRouteLeakStatus, af});  // hears of each leak before this machine
+  leaksIs({common.connRouteLeakStatus, af});  // created first, so that it is notified of leaks before this manager
   reviewRltvTaskIs({common.scheduler, 3, "AttachedRouteLeakedToVrf"});
   reconcileTaskIs({common.scheduler, 3, "AttachedRouteReconcile"});
   refreshTaskIs({common.scheduler, 3, "AttachedRouteInterfaces"});
@@ -43,8 +43,8 @@ void AttachedRouteManagerBase::handleAttachedRouteAdd(AttachedHost const& host) 
   maybeLeakFromEntry(key);
 }
 
-// Nothing is asked but what stands here: when a VRF goes, its neighbours' events may come before or after all that it
-// was known by.
+// Also works if the VRF's routes and its other data are already gone. When a VRF is removed, the events of its
+// neighbours can come before or after that.
 void AttachedRouteManagerBase::handleAttachedRouteDel(AttachedHost const& host) {
   auto const& [vrfId, prefix, addr, intfId] = host;
   TRACE(8, "for neighbor vrfId {} ip {} on {} using prefix {}", vrfId, addr, intfId, prefix);
@@ -56,7 +56,7 @@ void AttachedRouteManagerBase::handleAttachedRouteDel(AttachedHost const& host) 
   ownRouteDel(key);
 }
 
-// Neighbours that need no route, and those of a VRF whose routes are not known yet or not any more.
+// Handles neighbours that need no route, and those of a VRF whose routes aren't known yet, or no longer.
 void AttachedRouteManagerBase::maybeUpdateAttachedRouteNoFib(IpGenAddr const& addr, IntfId intfId, VrfId vrfId,
                                                              bool isAdd) {
   TRACE(8, "managerAf {} process attached route vrf {} addr {} intfId {} isAdd {} without fibCheck", af_, vrfId, addr,
@@ -64,14 +64,14 @@ void AttachedRouteManagerBase::maybeUpdateAttachedRouteNoFib(IpGenAddr const& ad
   REQUIRE(intfId != IntfId(), "intfId is not empty");
   Key const key{vrfId, addr, intfId};
   if (!isAdd) return ownRouteDel(key);
-  if (rows().get(key).sourceVrfId != vrfId) filing()->routeDel(key);  // a copy's
+  if (rows().get(key).sourceVrfId != vrfId) filing()->routeDel(key);  // the row was a copy
   addOrUpdateAttachedRoute({key, vrfId, true});
 }
 
 void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
   Route standing;
   if (rows().find(key, standing) == Found::yes && standing.sourceVrfId != key.vrfId) return;  // a copy
-  // The neighbour has hidden the one of another VRF.
+  // The neighbour's own host route may have replaced a copy from another VRF. That copy is written again.
   if (auto const hidden = leakedRoute(key, {})) {
     maybeAddAttachedRoute(hidden->prefix, hidden->route);
   } else {
@@ -82,7 +82,8 @@ void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
 
 // ---- any route
 
-// A copy never becomes the neighbour's own route here: when a VRF goes, its neighbours may still stand in their sets.
+// Never turns a copy into the neighbour's own host route, because the neighbours of a removed VRF may still be in its
+// sets.
 void AttachedRouteManagerBase::updateAttachedRoute(Key const& key) {
   auto const& [vrfId, addr, intfId] = key;
   auto const prefix = filing()->attRouteToPrefix(key);
@@ -134,9 +135,10 @@ void AttachedRouteManagerBase::eachNeighbor(VrfId vrfId, IpGenPrefix const& pref
   }
 }
 
-// ---- what interfaces say
+// ---- the interfaces' settings
 
-// A neighbour may still stand below a route that has gone. Until it is settled its host route stays in use.
+// When a route is deleted, its neighbours stay filed under it until their manager has settled them. Until then, their
+// host routes stay in use.
 bool AttachedRouteManagerBase::isHostRoute(Key const& key, IpGenPrefix const& prefix) const {
   if (prefix.isHost() || !getAttachedRoutesFlag(key.intfId)) return false;
   auto const longest = hasRoutes(key.vrfId) ? longestMatch(key.vrfId, key.addr) : prefix;
@@ -163,7 +165,7 @@ void AttachedRouteManagerBase::refresh(Route const& route) {
   auto const& [key, source, flag] = route;
   if (source != key.vrfId) return processLeakedEntryAdd(key);
   auto prefix = filing()->attRouteToPrefix(key);
-  if (prefix == IpGenPrefix()) prefix = longestMatch(key.vrfId, key.addr);  // the last agent's, or it needs no route
+  if (prefix == IpGenPrefix()) prefix = longestMatch(key.vrfId, key.addr);  // the last agent's row, or needs no route
   addOrUpdateAttachedRoute({key, source, isHostRoute(key, prefix)});
 }
 
@@ -186,7 +188,8 @@ template <class Family> void AttachedRouteManagerOf<Family>::follow(IntfId intfI
         [this, intfId] { handleIpIntfAttachedRoutes(intfId); });
 }
 
-// The walk over all rows is spared to interfaces that come and go with the setting that they have nearly always.
+// Avoids a walk over all rows when an interface is deleted, or added with the setting on. Nearly all interfaces have it
+// on.
 template <class Family> void AttachedRouteManagerOf<Family>::handleIpIntfAttachedRoutes(IntfId intfId) {
   bool const isIntfAdd = Family::intfs(*in.ipStatus).has(intfId), flag = getAttachedRoutesFlag(intfId);
   TRACE(8, "reconcile attachedRoutes on intfId {} isIntfAdd {} attachedRouteFlag {}", intfId, isIntfAdd, flag);

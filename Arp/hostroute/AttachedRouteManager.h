@@ -1,19 +1,21 @@
-// Publishes the host routes of one address family: a row for each neighbour, from which the rest of the switch routes.
+// Publishes the host routes of one address family: a table with a row for each neighbour, which the rest of the switch
+// uses for routing.
 //
-// There are two kinds of rows. A neighbour's own route stands in its VRF, and follows the events of the neighbour
-// managers. A copy stands in every other VRF into which the connected route above the neighbour is leaked; its row
-// names the neighbour's VRF as its source. The concerns have a file each:
+// There are two kinds of rows. A neighbour's own host route is in the neighbour's VRF. It is added and deleted when the
+// neighbour managers send a notification. If the connected route that covers the neighbour is leaked into other VRFs,
+// each of these VRFs has a copy of the host route. The copy names the neighbour's VRF as its source. Each subject has
+// its own file:
 //
-//   AttachedRouteManager.cpp   neighbours come and go; an interface wants host routes or not
-//   LeakedRoutes.cpp           which copy is to stand, and what makes a route be looked at again
-//   RouteReconcile.cpp         after a restart, what the last agent left is taken over or removed
+//   AttachedRouteManager.cpp   the neighbours' own host routes, and the interfaces' settings
+//   LeakedRoutes.cpp           decides which copies exist, and when they are checked again
+//   RouteReconcile.cpp         takes over or removes the rows that the last agent has left
 //
-// Where neighbours stand and routes lead, the manager asks the VRFs' connected routes, or all their routes
-// (ArpAttachedRouteSm.h).
+// This manager looks up the routes of neighbours in the VRFs' connected routes. The derived class in
+// ArpAttachedRouteSm.h uses all routes of the FIB instead.
 //
-// A row's flag says that the host route is to be used as such: the interface asks for it, and the VRF has no other
-// route to that address than the one below which the neighbour stands, which is not itself a host route. The rows stay
-// when the manager ends: the neighbours live on.
+// The flag isHostRoute of a row says whether the switch uses the row as a host route. It is set if the interface's
+// setting allows this, and if the route under which the neighbour is filed is the VRF's most specific one for the
+// address, and isn't a host route itself. The rows stay when the manager ends, because the neighbours stay, too.
 #pragma once
 
 #include <functional>
@@ -37,7 +39,7 @@ struct AttachedRouteInputs {
   Ptr<ArpReviewedStatus const> arpReviewedStatus;
   Ptr<Routing::ConnectedRouteLeakStatus const> connRouteLeakStatus;
   Ptr<Routing::AttachedRouteStatus> attachRouteStatus;
-  Ptr<KuvSharedMem::EntityManager const> shmemEm;  // says when refused rows are taken again; may be null
+  Ptr<KuvSharedMem::EntityManager const> shmemEm;  // signals when refused rows can be written again; may be null
   bool operator==(AttachedRouteInputs const&) const = default;
 };
 
@@ -52,15 +54,15 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   // ---- AttachedRouteManager.cpp
   void handleAttachedRouteAdd(AttachedHost const& host);
   void handleAttachedRouteDel(AttachedHost const& host);
-  void updateAttachedRoute(Key const& key);  // as a neighbour's own or as a copy, whichever it is
-  void refreshAttachedRoutes();              // where an interface wants it otherwise now, or the row is lost
+  void updateAttachedRoute(Key const& key);  // a neighbour's own host route or a copy
+  void refreshAttachedRoutes();              // after a changed interface setting, or when rows were lost
   KUV_CHILD(Kovkit::Task, refreshTask)
-  // Whether the VRF has the neighbour below the prefix.
+  // Whether this neighbour of the VRF is filed under the prefix.
   virtual bool neighborHas(VrfId vrfId, IpGenPrefix const& prefix, IpGenAddr const& addr, IntfId intfId) const;
 
   // ---- LeakedRoutes.cpp
-  void processLeakedEntryAdd(Key const& key);  // the one decision: writes the copy, or takes it out
-  void processLeakedEntryDel(Key const& key);  // not the VRF's own route
+  void processLeakedEntryAdd(Key const& key);  // writes the copy if it should exist, otherwise deletes it
+  void processLeakedEntryDel(Key const& key);  // deletes a copy, but not the VRF's own host route
   void reviewVrfPrefix(VrfId vrfId, IpGenPrefix const& lookupPrefix, IpGenPrefix const& containPrefix);
   KUV_MAP(VrfId, Ptr<Routing::TrieGen const>, vrfTrieSet)  // of the VRFs' connected routes
   KOVKIT_BACKLOG(AttachedRouteReviewKey, reviewRltv)
@@ -69,7 +71,7 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
 
   // ---- RouteReconcile.cpp
   void reconcileAttachedRoutes();
-  void writeAgain();  // what the table has refused, or lost
+  void writeAgain();  // writes the rows that the table has refused or lost
   KUV_CHILD(Kovkit::Task, reconcileTask)
 
   KUV_ATTRIBUTE(bool, reviewForceYieldInTest)
@@ -81,15 +83,15 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   Quarm::QuarmMap<Route>& rows() const { return common.attachRouteStatus->attachedRoute_; }
   void refreshLater(IntfId intfId);
 
-  // ---- What a VRF's routes say. Without them nothing can be told of it.
+  // ---- The routes of a VRF. hasRoutes returns false while they aren't known.
   virtual bool hasRoutes(VrfId vrfId) const { return vrfTrieSetHas(vrfId); }
   virtual IpGenPrefix longestMatch(VrfId vrfId, IpGenAddr const& addr) const;
   // Whether the VRF's own route of the prefix leads to the neighbour.
   virtual Quarm::Found leadsTo(Key const& key, IpGenPrefix const& prefix) = 0;
 
-  // ---- Where neighbours stand
+  // ---- The routes under which neighbours are filed
   virtual IpGenPrefix neighborPrefix(Key const& key) const { return longestMatch(key.vrfId, key.addr); }
-  // Those below the prefix whose addresses `within` contains.
+  // Calls use for each neighbour that is filed under the prefix and has an address in `within`.
   using UseNeighbor = std::function<void(IpGenAddr const&, IntfId)>;
   virtual void eachNeighbor(VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within,
                             UseNeighbor const& use) const;
@@ -123,10 +125,11 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   AddressFamily const af_;
   Kovkit::Passes refreshed_, reconciled_;
   std::set<IntfId> changedIntfs_;  // since the last pass over their rows began
-  std::set<VrfId> judged_;         // whose rows the reconciliation passes over none of
+  std::set<VrfId> judged_;         // VRFs of which the current reconciliation can check all rows
 };
 
-// The manager of one family: its interfaces' settings, and the VRFs' tables of connected routes.
+// The manager of one address family, with the parts that depend on it: the interfaces' settings and the VRFs' connected
+// routes.
 template <class Family> class AttachedRouteManagerOf : public AttachedRouteManagerBase {
  public:
   struct Inputs {
@@ -146,7 +149,7 @@ template <class Family> class AttachedRouteManagerOf : public AttachedRouteManag
   }
   void follow(IntfId intfId);
   void handleIpIntfAttachedRoutes(IntfId intfId);
-  std::set<IntfId> wasOff_;  // interfaces of which rows may say so
+  std::set<IntfId> wasOff_;  // interfaces that may have rows from a time when their setting was off
 };
 using AttachedRouteManager = AttachedRouteManagerOf<Ipv4>;
 using AttachedRouteIp6Manager = AttachedRouteManagerOf<Ipv6>;

@@ -1,9 +1,10 @@
-// Which connected routes other VRFs show too, from either side.
+// Finds the leaked connected routes that cover an address, and the VRFs into which they are leaked.
 //
-// A connected route can be leaked: another VRF shows its prefix, and gets a copy of the host route of every neighbour
-// below it. The table of leaks is written by another agent, by destination and prefix. Here they are found by an
-// address: what is leaked into a VRF above it, and into which VRFs a neighbour is leaked. A prefix that is none of the
-// family's is traced and left out.
+// A connected route can be leaked into another VRF. That VRF then also has the route's prefix, and gets a copy of the
+// host route of each neighbour under it. Another agent writes the table of leaks, by destination VRF and prefix. This
+// index looks up leaks by address: it finds the prefixes that are leaked into a VRF and cover the address, and the VRFs
+// into which a neighbour with this address is leaked. An invalid prefix, or one of the other address family, is traced
+// and ignored.
 #pragma once
 
 #include <set>
@@ -14,7 +15,7 @@
 
 namespace Arp {
 
-// A copy that is to be looked at again.
+// A copy that must be checked again.
 struct AttachedRouteReviewKey {
   Routing::DestVrfPrefix destVrfPrefix;
   IntfIp intfIp;  // the neighbour
@@ -36,7 +37,7 @@ class LeakIndex : public Kuv::StateMachine {
 
   bool has(VrfId destination, IpGenPrefix const& prefix) const;
   std::vector<IpGenPrefix> into(VrfId destination) const;
-  std::vector<IpGenPrefix> into(VrfId destination, IpGenAddr const& addr) const;  // above the address, longest first
+  std::vector<IpGenPrefix> into(VrfId destination, IpGenAddr const& addr) const;  // covering the address, longest first
   std::vector<VrfId> destinations(VrfId source, IpGenAddr const& addr) const;
 
   KUV_CHILD(Routing::ConnectedRouteLeakLocalStatus, connRouteLeakLocalStatus)
@@ -48,12 +49,12 @@ class LeakIndex : public Kuv::StateMachine {
     void set(VrfId vrfId, IpGenPrefix const& prefix, bool there);
     bool has(VrfId vrfId, IpGenPrefix const& prefix) const { return all_.contains(entry(vrfId, prefix)); }
     std::vector<IpGenPrefix> of(VrfId vrfId) const;
-    std::vector<IpGenPrefix> above(VrfId vrfId, IpGenAddr const& addr) const;  // a look-up for each length in use
+    std::vector<IpGenPrefix> above(VrfId vrfId, IpGenAddr const& addr) const;  // one lookup for each length in use
 
    private:
     using Entry = std::tuple<VrfId, int, IpGenPrefix>;
     static Entry entry(VrfId vrfId, IpGenPrefix const& prefix) { return {vrfId, -prefix.len(), prefix}; }
-    std::set<Entry> all_;  // of each VRF the longest first
+    std::set<Entry> all_;  // by VRF, the longest prefixes first
   } into_, from_;
   void handleLeak(Routing::DestVrfPrefix const& key);
 };

@@ -1,16 +1,20 @@
-// Copies of host routes: a VRF that shows another one's connected route gets the host routes of its neighbours, too.
+// Copies host routes into other VRFs. If a connected route is leaked into a VRF, that VRF also gets the host routes of
+// the neighbours under it.
 //
-// Whether a copy stands is one decision, taken anew whenever something that it depends on may have changed: a leak, the
-// neighbour, the VRF's own connected routes, or an interface's setting. It looks at what is true now, so it may be
-// asked for at any time:
+// processLeakedEntryAdd decides whether a copy exists. It is called whenever something changes that the copy depends
+// on: a leak, the neighbour, the routes of the copy's VRF, or an interface's setting. It only uses the present state,
+// so it may be called at any time. A copy exists if all of these conditions are met:
 //
-//   - the neighbour's own route stands in its VRF, below the leaked prefix
-//   - the VRF has no such neighbour itself: its own route hides the copy
-//   - where the VRF has a connected route of the leaked prefix itself, that one leads to the neighbour's interface
+//   - the neighbour has its own host route in its VRF, and is filed under the leaked prefix there
+//   - the copy's VRF doesn't have the same neighbour itself. Otherwise, that neighbour's own host route replaces the
+//     copy
+//   - if the leaked prefix is also the most specific route to the address in the copy's VRF, that route leads to the
+//     neighbour's interface
 //
-// What cannot be told yet changes nothing: after a restart the neighbours of some VRFs are known later than others.
+// If a condition can't be checked yet, an existing copy stays: after a restart, the neighbours of some VRFs are known
+// later than others.
 //
-// A leak or a route may concern thousands of neighbours. They are queued, and looked at in slices.
+// A leak or a route can affect thousands of neighbours. They are added to a backlog, which is processed in slices.
 #include "Arp/hostroute/AttachedRouteManager.h"
 
 namespace Arp {
@@ -31,7 +35,7 @@ void AttachedRouteManagerBase::processLeakedEntryDel(Key const& key) {
   if (rows().get(key).sourceVrfId != key.vrfId) processAttachedRouteDel(key);
 }
 
-// The copy that is to stand there. What nobody can tell yet leaves the one that stands.
+// Returns the copy that should exist, if any. While that can't be decided, returns the existing copy.
 Kuv::Optional<AttachedRouteManagerBase::Leaked> AttachedRouteManagerBase::leakedRoute(Key const& key,
                                                                                       Route const& standing) {
   for (auto const& prefix : leaks()->into(key.vrfId, key.addr)) {
@@ -62,9 +66,9 @@ Found AttachedRouteManagerBase::mayLeak(Routing::RouteLeakedToVrf const& leak, K
   return longestMatch(vrfId, addr) == prefix ? leadsTo(key, prefix) : Found::yes;
 }
 
-// ---- what may change it
+// ---- changes that affect copies
 
-// The neighbour's own route has come, moved below another prefix, or gone.
+// Updates the copies of a neighbour's own host route after it was added, filed under another prefix, or deleted.
 void AttachedRouteManagerBase::maybeLeakFromEntry(Key const& key) {
   for (auto const vrfId : leaks()->destinations(key.vrfId, key.addr))
     processLeakedEntryAdd({vrfId, key.addr, key.intfId});
@@ -84,10 +88,10 @@ void AttachedRouteManagerBase::handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen c
   watch(trie, &Routing::TrieGen::changedRouteChanged,
         [this, vrfId](IpGenPrefix const& changed) { handleTrie(vrfId, changed); });
   for (auto const& prefix : leaks()->into(vrfId)) reviewVrfPrefix(vrfId, prefix, prefix);
-  if (isReviewed(vrfId)) reconcileTask()->scheduleTask();  // this manager is newer than the VRF
+  if (isReviewed(vrfId)) reconcileTask()->scheduleTask();  // the VRF was reviewed before this manager started
 }
 
-// The longest match of an address is, or was, the changed route or the one above it.
+// A changed route affects the addresses whose longest match is, or was, this route or its parent route.
 void AttachedRouteManagerBase::handleTrie(VrfId vrfId, IpGenPrefix const& changed) {
   auto const above = vrfTrieSet(vrfId)->findParent(changed);
   TRACE(8, "prefix {} parent {} in vrfId {}", changed, above, vrfId);
@@ -98,7 +102,7 @@ void AttachedRouteManagerBase::handleTrie(VrfId vrfId, IpGenPrefix const& change
 
 // ---- the backlog
 
-// The copies that stand, and those that may be missing.
+// Adds the existing copies to the backlog, and those that may be missing.
 void AttachedRouteManagerBase::reviewVrfPrefix(VrfId vrfId, IpGenPrefix const& lookupPrefix,
                                                IpGenPrefix const& containPrefix) {
   for (auto const& key : filing()->routes(vrfId, lookupPrefix, containPrefix)) {

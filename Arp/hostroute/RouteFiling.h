@@ -1,8 +1,9 @@
-// Below which connected route each host route stands.
+// Files each host route under a connected route.
 //
-// A neighbour's host route is filed below the route under which the neighbour was last announced, a copy below the
-// prefix that is leaked. So all that a change of a prefix concerns is found at once, and a route is found again when
-// its neighbour has gone and nothing else tells where it stood. Both directions change together, and only here.
+// A neighbour's own host route is filed under the route that the neighbour's manager last sent with it, and a copy
+// under the leaked prefix. So the host routes that a changed prefix affects are found quickly. When a neighbour has
+// gone, only this class still knows under which route it was. The maps in both directions always change together, and
+// only here.
 #pragma once
 
 #include <unordered_map>
@@ -13,7 +14,7 @@ namespace Arp {
 
 struct AttachedRoutesPerPrefix : Kuv::Entity {
   KUV_KEY(Kovnet::IpGenPrefix, prefix)
-  KUV_SET(Routing::AttachedRouteKey, attachedRoute)  // those of a VRF stand together, in the order of their addresses
+  KUV_SET(Routing::AttachedRouteKey, attachedRoute)  // ordered by VRF, then by address
 };
 
 class RouteFiling : public Kuv::Entity {
@@ -21,10 +22,10 @@ class RouteFiling : public Kuv::Entity {
   using Key = Routing::AttachedRouteKey;
   using IpGenPrefix = Kovnet::IpGenPrefix;
 
-  void routeIs(Key const& key, IpGenPrefix const& prefix);  // also from below another prefix
+  void routeIs(Key const& key, IpGenPrefix const& prefix);  // adds the route, or moves it from another prefix
   void routeDel(Key const& key);
   IpGenPrefix attRouteToPrefix(Key const& key) const;  // the default value: not filed
-  // A VRF's routes below the prefix whose addresses `within` contains.
+  // The VRF's host routes that are filed under the prefix and have an address in `within`.
   std::vector<Key> routes(Vrf::VrfIdMap::VrfId vrfId, IpGenPrefix const& prefix, IpGenPrefix const& within) const;
   KUV_CHILDREN(IpGenPrefix, AttachedRoutesPerPrefix, attRoutesPerPrefix)
 
@@ -32,7 +33,7 @@ class RouteFiling : public Kuv::Entity {
   struct Hash {
     std::size_t operator()(Key const& key) const;
   };
-  std::unordered_map<Key, IpGenPrefix, Hash> attRouteToPrefix_;  // asked at every event
+  std::unordered_map<Key, IpGenPrefix, Hash> attRouteToPrefix_;  // a hash map, because every event reads it
 };
 
 }  // namespace Arp

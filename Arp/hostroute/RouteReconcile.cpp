@@ -1,12 +1,15 @@
-// After a restart the table still has the host routes of the last agent. They are right but for what has changed
-// meanwhile, and nobody may miss one, so they stay until their VRF's neighbours are known again (ArpReviewed.h). Then a
-// pass over the table, in slices, takes each one over as if its neighbour had just been announced, or removes it.
+// Takes over the host routes that the last agent has left in the table, or removes them.
 //
-// The pass is asked for by ReconcileSm whenever no VRF is under review. Rows of a VRF that still waits for its routes
-// are passed over, until its review ends with another pass; when it has ended during this one, the pass begins again. A
-// VRF that is gone for good is never reviewed: its id is in nobody's hands.
+// Most of them are still right, and the switch needs them for routing. So they all stay until the neighbours of their
+// VRF are known again (ArpReviewed.h). Then a pass over the table, in slices, checks each row. If the neighbour still
+// exists, the row is updated as if the neighbour had just been added. Otherwise the row is removed.
 //
-// Neighbours that need no route (on management interfaces, IPv6 link-local ones) are left to their events.
+// ReconcileSm starts this pass whenever no VRF is under review. Rows of VRFs that still wait for their routes can't be
+// checked yet and stay. The end of the VRFs' review starts another pass; if it comes during a pass, the pass is
+// repeated. A VRF that no longer exists is never reviewed. Its rows are removed because its id is no longer in use.
+//
+// Neighbours that need no route (on management interfaces, and IPv6 link-local ones) are skipped. Their rows only
+// change when the neighbour managers send a notification.
 #include <algorithm>
 
 #include "Arp/hostroute/AttachedRouteManager.h"
@@ -56,7 +59,7 @@ void AttachedRouteManagerBase::writeAgain() {
   refreshTask()->scheduleTask();
 }
 
-// The neighbours of a VRF without routes cannot be found, whatever is known of them.
+// While a VRF has no routes, its neighbours can't be found, even if they have been reviewed.
 bool AttachedRouteManagerBase::isReviewed(VrfId vrfId) const {
   auto const vrf = common.arpReviewedStatus->vrf(vrfId);
   return vrf && hasRoutes(vrfId) && (af_ == Kovnet::ipv4() ? vrf->v4Reviewed() : vrf->v6Reviewed());

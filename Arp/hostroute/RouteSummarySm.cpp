@@ -26,7 +26,7 @@ RouteSummarySm::RouteSummarySm(Inputs inputs) : in(std::move(inputs)) {
   for (auto const& [vrfId, summary] : in.allVrfRouteSummary->vrfRouteSummary()) handleVrfChange(vrfId);
 }
 
-// ---- which rows count
+// ---- the counted rows
 
 void RouteSummarySm::follow(Ptr<Routing::AttachedRouteStatus const> const& rows) {
   watch(rows, &Routing::AttachedRouteStatus::attachedRouteChanged, [this, rows = rows.get()](Key const& key) {

@@ -1,9 +1,9 @@
-// Publishes how many host routes each VRF has, for each family, under the priority that the VRF's routes have.
+// Publishes the number of host routes of each VRF and address family, under the priority of the VRF's routes.
 //
-// Counted are the rows that are to be used as host routes, but for those on management interfaces. The count is always
-// that of the tables: it begins with a pass over what stands there, and follows every row. A VRF's summary is written
-// once for all that has changed in a turn, and not before that pass has ended: until then the last agent's is right.
-// It is there while the VRF is, or routes of it.
+// It counts the rows that are used as host routes (isHostRoute), except those on management interfaces. A first pass
+// over the tables counts the existing rows; changes of rows are counted immediately. The summaries are not written
+// before this pass has ended, because those of the last agent are right until then. All changes of a VRF in one turn of
+// the event loop cause a single write. A VRF has a summary for as long as it exists or has host routes.
 #pragma once
 
 #include "Kovkit/Passes.h"
@@ -25,7 +25,7 @@ class RouteSummarySm : public Kuv::StateMachine {
     Ptr<Vrf::VrfIdMap::Status const> vrfIdMap;
     Ptr<Routing::RouteSummary::AllVrfRouteSummary> allVrfRouteSummary;
     Ptr<Routing::VrfPrioritizationConfigAll const> vrfPrioritizationConfigAll;
-    Ptr<KuvSharedMem::EntityManager const> shmemEm;  // says when refused rows are taken again
+    Ptr<KuvSharedMem::EntityManager const> shmemEm;  // signals when refused rows can be written again
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit RouteSummarySm(Inputs inputs);

@@ -1,6 +1,6 @@
-// VRFs with their real neighbour managers and host routes, by either engine, and a kernel that is played: its
-// interfaces and neighbours are rows of the mirror's tables. So nothing waits for a kernel, and hundreds of thousands
-// of neighbours are there in a moment.
+// Provides VRFs with real neighbour managers and host routes, for either engine, but without a kernel. Tests write the
+// kernel's interfaces and neighbours directly into the tables of the kernel mirror. So they don't wait for a kernel,
+// and can add hundreds of thousands of neighbours in a moment.
 //
 //   auto const all = Pelmo::make<ManagedVrfs>();
 //   auto const vrf = Pelmo::make<ManagedByConnectedRoutes>(all, 1);
@@ -20,7 +20,7 @@ namespace Arp {
 
 inline IntfId const e1("Ethernet1"), e2("Ethernet2");
 
-// What the VRFs share.
+// The objects that all VRFs share.
 struct ManagedVrfs : Kuv::Entity {
   explicit ManagedVrfs(U32 neighbors = 16)
       : kernel(table<KernelNetInfo::ArpIntfStatus>("kernel", {{"arpEntry", neighbors}})),
@@ -153,7 +153,7 @@ struct ManagedByConnectedRoutes : ManagedVrf {
     all.attachedRouteManagerDel();
     return all.attachedRouteManagerIs(all.hostRouteInputs());
   }
-  void join() {  // the host routes know its routes
+  void join() {  // gives the manager of the host routes access to the VRF's routes
     all->attachedRouteManager()->routeStatusPerVrfIs(vrfId, routes);
     all->attachedRouteManager()->vrfTrieSetIs(vrfId, trie());
   }
@@ -195,7 +195,7 @@ struct ManagedByFib : ManagedVrf {
                .ipStatus = Pelmo::make<ArpIpStatus>(),
                .virtualIps = virtualIps});
   }
-  // With a FEC of its own.
+  // Each route has its own FEC.
   void routeIs(Prefix const& prefix, std::vector<IntfId> const& intfs) {
     std::vector<Quarm::Fib::GenVia> vias;
     for (auto const intfId : intfs) vias.push_back({{}, intfId});

@@ -1,8 +1,10 @@
-// Neighbour managers and host routes together, by either engine, while everything changes between two slices of either.
+// Tests neighbour managers and host routes together, with either engine, while everything changes between any two
+// slices of their work.
 //
-// In two VRFs neighbours, routes, leaks and settings change at random, a VRF ends and comes back, and machines are
-// replaced. At rest each neighbour of the table has its host route and its copies, with the flag that routes and
-// settings say, and nobody else has one. No neighbour has missed its own in between.
+// In two VRFs, neighbours, routes, leaks and settings change at random. VRFs are removed and added again, and managers
+// are replaced. When all work is done, each published neighbour must have its host route and its copies, with the flag
+// that follows from the routes and settings, and there must be no other host routes. No neighbour may have lost its own
+// host route in the meantime.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -35,7 +37,7 @@ template <class Vrf> struct World {
   std::array<Member, 2> vrfs{{{Pelmo::make<Vrf>(all, 0)}, {Pelmo::make<Vrf>(all, 1)}}};
   Ptr<AttachedRouteManagerBase> hostRoutes;
   std::vector<String> done;
-  std::set<Routing::AttachedRouteKey> own;  // host routes that are no copies
+  std::set<Routing::AttachedRouteKey> own;  // host routes that aren't copies
   Lines missed;
   Kuv::Watch const watch = all->hostRoutes->attachedRouteChanged().watch([this](Routing::AttachedRouteKey const& key) {
     auto const& [vrfId, addr, intfId] = key;
@@ -77,7 +79,7 @@ template <class Vrf> struct World {
     }
     member.vrf->routeDel(prefix);
   }
-  // Host routes are looked at while it is gone.
+  // The host routes are reconciled while the route is missing.
   void replaceRoute(Member& member) {
     if (member.routes.empty()) return;
     auto const& [prefix, intfs] = *std::next(member.routes.begin(), any(member.routes.size()));
@@ -112,7 +114,7 @@ template <class Vrf> struct World {
     vrf.leave();
     all->reviewed->vrfDel(vrf.vrfId);
   }
-  void restart(Vrf& vrf) {  // its manager, or all of it
+  void restart(Vrf& vrf) {  // only its manager, or the whole VRF
     note("{} begins again", vrf.vrfId);
     if (any(2)) {
       end(vrf);
@@ -123,7 +125,8 @@ template <class Vrf> struct World {
     vrf.managerDel();
     vrf.active();
   }
-  // Another agent. The last one may have ended between a neighbour and its host route.
+  // Starts another agent. The last one may have ended after it published a neighbour, and before it wrote the host
+  // route.
   void restart() {
     note("another agent");
     all->attachedRouteManagerDel();
@@ -135,7 +138,8 @@ template <class Vrf> struct World {
     beginHostRoutes();
     for (auto& [vrf, routes] : vrfs) vrf->active();
   }
-  // Calm: nothing makes a pass over all host routes, which would mend what an event has left out.
+  // calm: makes no change that causes a pass over all host routes, because such a pass would hide errors of the event
+  // handlers.
   void step(bool calm) {
     auto& member = vrfs[any(2)];
     switch (any(calm ? 9 : 12)) {
@@ -181,7 +185,7 @@ template <class Vrf> struct World {
     }
     return rows;
   }
-  // While a pass is still to come, only what is missing.
+  // Unless atRest is true, a pass over the host routes is still to come. Until then, only missing rows are wrong.
   Lines wrong(bool atRest) const {
     Lines lines;
     auto const wanted = this->wanted();
@@ -205,7 +209,7 @@ TYPED_TEST(ManagersAndHostRoutes, AgreeAtRest) {
     Kovkit::SlicesOfOne const slices(seed % 4 != 0);
     World<TypeParam> world(seed);
     for (int round = 0; round < 50; ++round) {
-      VrfId const late(2);  // still under review, so host routes wait for their pass
+      VrfId const late(2);  // a VRF under review, which delays the pass over the host routes
       bool const calm = world.any(2);
       if (!calm && world.any(2)) world.all->reconcileSm()->startVrfReconcile(late, Kovnet::ipv4());
       for (auto steps = 1 + world.any(12); steps > 0; --steps) {
@@ -226,7 +230,7 @@ TYPED_TEST(ManagersAndHostRoutes, AgreeAtRest) {
   }
 }
 
-// Host routes are looked at while it is gone, and before the neighbours are.
+// The host routes are reconciled while the route is missing, and before the neighbours are settled.
 TYPED_TEST(ManagersAndHostRoutes, StayInUseWhileTheirRouteIsReplaced) {
   World<TypeParam> world(0);
   auto& vrf = *world.vrfs[0].vrf;

@@ -1,9 +1,11 @@
-// Random changes of neighbours, routes, leaks and interface settings, with VRFs that come, go and start anew, and
-// managers that are replaced; the tasks run in slices of one row. At rest the host routes are a plain function of what
-// is true then, whatever has happened, and no neighbour has missed its route in between.
+// Tests the host routes with random changes of neighbours, routes, leaks and interface settings. VRFs are added,
+// removed and restarted, managers are replaced, and the tasks run in slices of one row. When all work is done, the host
+// routes must equal a plain function of the present state, and no neighbour may have lost its host route in the
+// meantime.
 //
-// The neighbour managers are played: their sets change before the event comes, what they find as it was raises none,
-// and when a VRF goes its tries and sets may go before its neighbours or after them.
+// The test takes the place of the neighbour managers, and behaves like them: it changes their sets before it sends a
+// notification, and sends none for an unchanged neighbour. When a VRF is removed, its tries and sets are deleted either
+// before its neighbours or after them.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -28,7 +30,7 @@ struct Neighbor {
   KUV_VALUE(Neighbor, addr, intfId)
 };
 
-enum class Runs { nothing, mirror, everything };  // as VrfRoot has it
+enum class Runs { nothing, mirror, everything };  // the stages of a VrfRoot
 
 struct PlayedVrf {
   VrfId id;
@@ -98,7 +100,7 @@ struct World {
     if (is) owner->manager()->reconcileTask()->scheduleTask();
   }
 
-  // ---- what happens
+  // ---- changes
   Neighbor anyNeighbor() { return {IpGenAddr(any(2) ? "10.1.1.2" : "10.1.2.3"), anyIntf()}; }
   void changeNeighbor() {
     auto& vrf = anyVrf();
@@ -123,7 +125,7 @@ struct World {
     for (auto const& each : vrf.published) before.push_back(event(vrf, each));
     routeIs(vrf, anyPrefix());
     if (vrf.runs != Runs::everything) return;
-    for (auto const& host : before) {  // they move at once, and may be told to have left their old place
+    for (auto const& host : before) {  // they move at once; a delete for the old route may follow
       Neighbor const each{host.addr, host.intfId};
       file(vrf, each, true);
       added->dispatchAttachedHost(event(vrf, each));
@@ -162,7 +164,7 @@ struct World {
     owner->manager()->routeStatusPerVrfIs(vrf.id, vrf.routes);
     owner->manager()->vrfTrieSetIs(vrf.id, vrf.trie);
   }
-  void activate(PlayedVrf& vrf) {  // or its managers are replaced
+  void activate(PlayedVrf& vrf) {  // or replaces its managers
     forget(vrf);
     if (any(2)) run();
     vrf.runs = Runs::everything;
@@ -210,7 +212,7 @@ struct World {
       if (vrf.runs != Runs::nothing) takeUp(vrf);
     }
   }
-  // Another agent. What has changed in between, nobody has told.
+  // Starts another agent. The changes in between cause no notifications.
   void restart() {
     done.push_back("restart");
     owner->managerDel();
@@ -235,7 +237,7 @@ struct World {
     for (auto turns = any(4); turns > 0; --turns) Kuv::activityManager().turn(0);
   }
 
-  // ---- what is to come of it
+  // ---- the expected result
   bool setting(IntfId intfId) const { return ipStatus->ipIntfStatus(intfId)->attachedRoutes(); }
   Lines wanted() const {
     std::map<Routing::AttachedRouteKey, Routing::AttachedRoute> all;
@@ -263,7 +265,7 @@ struct World {
     for (auto const& [key, row] : all) lines.push_back(Kuv::text(row));
     return lines;
   }
-  Lines shown() const {  // copies into a VRF that has gone stay until their leak or their neighbour goes
+  Lines shown() const {  // without copies in removed VRFs: they stay until their leak or neighbour is removed
     std::map<Routing::AttachedRouteKey, Routing::AttachedRoute> all;
     for (auto const& [key, row] : rows->attachedRoute()) {
       if (row.sourceVrfId == key.vrfId || vrfs[key.vrfId.value].runs != Runs::nothing) all[key] = row;
@@ -273,7 +275,7 @@ struct World {
     return lines;
   }
   void rest() {
-    for (auto const* name : {"Ethernet1", "Ethernet2"}) ipStatus->l3IntfIs(IntfId(name), {});  // if it has none
+    for (auto const* name : {"Ethernet1", "Ethernet2"}) ipStatus->l3IntfIs(IntfId(name), {});  // unless it exists
     for (auto& vrf : vrfs) {
       if (vrf.runs == Runs::mirror) activate(vrf);
     }
@@ -322,7 +324,7 @@ TEST_P(Random, HostRoutesAreWhatNeighborsRoutesLeaksAndSettingsSay) {
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0u, 100u));
 
-// Rows of other processes that are damaged say nothing, so no copy goes because of them.
+// A damaged row of another process counts as unknown, so no copy is deleted because of it.
 TEST(HostRoutes, StandWhileLeaksAndRoutesCannotBeRead) {
   Prefix const prefix("10.1.1.0/24");
   World world(0);

@@ -1,7 +1,8 @@
-// Last stage of the input pipeline, for each family: on which interfaces an address is configured.
+// Maps each address to the interfaces on which it is configured. This is the last stage of the input pipeline, one for
+// each address family.
 //
-// An entry without an interface counts as one on the empty interface. The index follows its input inside every
-// notification, so whoever hears of an entry may look its address up.
+// An entry without an interface is listed under the empty interface id. The map is updated immediately when an entry
+// changes, before other watchers of the entry are notified. So these watchers can look the address up here.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"

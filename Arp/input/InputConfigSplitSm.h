@@ -1,7 +1,7 @@
-// One writer's configuration, split by family.
+// Splits the configuration of one writer by address family.
 //
-// For components that follow a single writer; the agent's own pipeline does not need it. An entry's family is that of
-// the collection it stands in.
+// This is for components that watch a single writer. The agent's own pipeline doesn't use it. The family of an entry is
+// that of the collection that contains it, whatever its address is.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"

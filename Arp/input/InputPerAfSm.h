@@ -1,8 +1,8 @@
-// Keeps a family's view pointing at the pipeline's output.
+// Connects the view of one address family (InputPerAf) with the output of the pipeline.
 //
-// The output has a VRF only while there are entries in it; the view has one for as long as the agent serves it. A VRF
-// of the view points to the output's entries and index of that name, or to new, empty ones while there are none. It is
-// bound inside the call that adds it.
+// The output contains a VRF only while the VRF has entries. The view contains a VRF for as long as the agent serves it.
+// Each VRF of the view points to its entries and its address map in the output, or to new, empty ones if the output has
+// none. The pointers are set immediately when a VRF is added to the view.
 #pragma once
 
 #include "Arp/input/InputTypes.h"

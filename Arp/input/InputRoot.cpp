@@ -11,7 +11,7 @@
 namespace Arp::Input {
 
 namespace {
-unsigned ifIndexIn(NamespaceName const& ns, IntfId intfId) {  // 0: it has none by now
+unsigned ifIndexIn(NamespaceName const& ns, IntfId intfId) {  // 0: the interface isn't there any more
   Kovnet::InNetNs const inside(ns.c_str());
   return inside ? if_nametoindex(intfId.stringValue().c_str()) : 0;
 }
@@ -108,7 +108,7 @@ bool Root::forgetVrf(L3::VrfName const& vrfName, Kovkit::Task const& task) {
   if (!status) return true;
   auto const ns = status->networkNamespace();
   Kovnet::netlinkHandle kernel{};
-  Kovnet::createNetlinkSocket(kernel, 0, ns.c_str(), SOCK_DGRAM, true, 0);  // it may have gone with the VRF
+  Kovnet::createNetlinkSocket(kernel, 0, ns.c_str(), SOCK_DGRAM, true, 0);  // fails if the namespace is gone, too
   Kovnet::Descriptor const socket(kernel.fd);
   for (auto* const intfs : {&status->ipv4_, &status->ipv6_}) {
     for (auto const& [intfId, intf] : intfs->walk()) {

@@ -1,18 +1,21 @@
-// The neighbour input pipeline: what all writers have configured, ranked, in one view for each VRF and family.
+// Ranks the neighbours that all writers have configured, and provides them in a view for each VRF and address family.
+// This is the input pipeline. It consists of these state machines:
 //
-//   NeighborResolutionSm    the neighbours configured on interfaces, by VRF, as one more writer's configuration
-//   KuvDirToSourceRootSm    all writers' configurations by source
-//   SourceRootMergeSm       of all writers' entries for a neighbour, the preferred one
-//   Ip4WinnerSm             IPv4 only: addresses configured both with and without an interface
-//   AddressIntfsSm          for each family an index from addresses to interfaces
-//   InputPerAfSm            for each family the view, bound to what the stages before have left
+//   NeighborResolutionSm    turns the neighbours configured on interfaces into the configuration of one more writer
+//   KuvDirToSourceRootSm    collects the configurations of all writers by source
+//   SourceRootMergeSm       selects the preferred entry of all writers for each neighbour
+//   Ip4WinnerSm             decides between entries with and without an interface for the same IPv4 address
+//   AddressIntfsSm          for each family, maps the addresses to their interfaces
+//   InputPerAfSm            for each family, connects the view with the results of the other stages
 //
-// ReadySm makes the stages one after the other, each when the one before it has caught up, so none begins over half an
-// input. At the end it binds the views and raises the pipeline's flag; the agent waits for it before it serves VRFs.
+// ReadySm creates each of them, except the first one, when the one before has processed all existing input. So none
+// starts with incomplete data. Finally ReadySm sets the pipeline's ready flag. The agent doesn't serve any VRF before
+// that.
 //
-// The root is made once, when the state database is there. makeVrf and cleanupVrf add and remove a VRF everywhere in
-// the pipeline where it has a part of its own. The record of what is installed in its kernel (arpInputStatus) stays for
-// as long as there is such a VRF: who serves it next finds there what is no longer configured.
+// The root is created once, when the state database is available. makeVrf and cleanupVrf add and remove a VRF in all
+// parts of the pipeline. However, the list of neighbours that are installed in the VRF's kernel (arpInputStatus) stays
+// for as long as the VRF exists. When the VRF is served again, this list shows which installed neighbours are no longer
+// configured.
 #pragma once
 
 #include "Arp/input/AddressIntfsSm.h"
@@ -61,7 +64,7 @@ class ReadySm : public Sequencer {
   void handleAddressIntfsReady();
 };
 
-// Looks a configured neighbour up in any VRF that the agent serves. Where there is none it gives the default entry.
+// Looks up a configured neighbour in any VRF that the agent serves. Returns the default entry if there is none.
 class ConfigLookupHelper : public Kuv::Entity {
  public:
   struct Inputs {
@@ -78,7 +81,7 @@ class Root : public Kuv::StateMachine {
  public:
   struct Inputs {
     Ptr<Kuv::Dir> arpInputConfig;       // other processes' configurations
-    Ptr<Kuv::Dir> arpInputConfigLocal;  // the agent's own, the two below among them
+    Ptr<Kuv::Dir> arpInputConfigLocal;  // the agent's own, including the two below
     Ptr<InputStatus> arpInputStatus;
     Ptr<InputConfig> proxyInputConfig;
     Ptr<L3::Intf::StatusDir const> l3IntfStatus;
@@ -89,9 +92,9 @@ class Root : public Kuv::StateMachine {
   } const in;
   explicit Root(Inputs inputs);
   void makeVrf(L3::VrfName const& vrfName, NamespaceName const& ns);
-  void cleanupVrf(L3::VrfName const& vrfName);  // nobody serves it for now
-  // There is no such VRF any more, but perhaps its namespace still: what is installed there goes, in slices of the
-  // task. False: some is left, and the record says what.
+  void cleanupVrf(L3::VrfName const& vrfName);  // the VRF is no longer served, but may still exist
+  // Deletes the installed neighbours of a VRF that no longer exists, because its namespace may still exist. Works in
+  // slices of the task, and returns false while some neighbours are left. arpInputStatus still lists those.
   bool forgetVrf(L3::VrfName const& vrfName, Kovkit::Task const& task);
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)

@@ -1,9 +1,10 @@
-// What the stages of the input pipeline pass on, and how they rank.
+// Defines the data that the stages of the input pipeline exchange, and how they rank entries.
 //
-// The same neighbour may be configured by several writers (sources), and an IPv4 address both on interfaces and without
-// one. PriorityKey decides between writers: a permanent entry comes before a dynamic one, then the greater source.
-// Between the entries of one address PriorityInterfaceKey goes on: the entry without an interface comes before those
-// that have one. The smallest key is the preferred one. The three entities at the end are the records of Ip4WinnerSm.
+// Several writers (sources) can configure the same neighbour, and an IPv4 address can be configured both on interfaces
+// and without one. PriorityKey decides between writers: permanent entries are preferred over dynamic ones, then entries
+// from the greater source. PriorityInterfaceKey decides between the entries of one address: if their PriorityKeys are
+// equal, the entry without an interface is preferred. The smallest key is always the preferred one. The records of
+// Ip4WinnerSm follow at the end.
 #pragma once
 
 #include "Kovx/Machine.h"
@@ -81,7 +82,8 @@ struct EmptyPriorityInterfaceKeyRoot : Kuv::Entity {
   KUV_CHILDREN(String, EmptyPriorityInterfaceKeyVrf, vrf)
 };
 
-// Every entry, and whether a preferred one of its address keeps it from the output.
+// All entries, each with a flag: a blocked entry isn't in the output, because another entry of its address is
+// preferred.
 struct BlockedVrf : Kuv::Entity {
   KUV_KEY(String, vrf)
   KUV_MAP(InputConfigKey, BlockedConfigEntry, blockedEntry, .key())
@@ -90,7 +92,7 @@ struct BlockedRoot : Kuv::Entity {
   KUV_CHILDREN(String, BlockedVrf, vrf)
 };
 
-// The records together, and the stages' output states, which are all of one class.
+// The records together, and names for the output states of all stages, which have the same class.
 namespace KovexCode {
 namespace Ip4WinnerSm {
 struct LocalAttrStore : Kuv::Entity {

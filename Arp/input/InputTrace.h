@@ -1,4 +1,4 @@
-// The input pipeline's own ring file, so that its many messages do not push the agent's out.
+// Opens a separate ring file for the input pipeline, so that its many traces don't displace those of the agent.
 #pragma once
 
 #include "Brisktrace/Trace.h"
@@ -8,7 +8,7 @@ namespace Arp::Input {
 extern Brisktrace::TraceHandle* traceHandle;
 inline constinit Pelmo::TraceScope const traceScope("ArpInput", nullptr, &traceHandle);
 
-void doInit();                        // opens it, once
-Brisktrace::TraceHandle* bkHandle();  // null before
+void doInit();                        // opens the file, unless it is open
+Brisktrace::TraceHandle* bkHandle();  // null before doInit
 
 }  // namespace Arp::Input

@@ -1,15 +1,18 @@
-// Third stage of the input pipeline, for IPv4: which entries of an address stand when it is configured both without an
-// interface and on some.
+// Decides which entries of an IPv4 address are used if it is configured both on interfaces and without one. This is the
+// third stage of the input pipeline.
 //
-// The entry without an interface is blocked when one of the address's other entries is preferred over it; an entry on
-// an interface is blocked when the one without is preferred over it, itself blocked or not. So the output never holds
-// an address both without and with an interface, not even while a change is handled. Without an interface-less entry
-// nothing is blocked.
+// The entry without an interface is blocked if any other entry of the address is preferred over it. An entry on an
+// interface is blocked if the one without an interface is preferred over it, even if that one is blocked itself. So the
+// output never contains an address both with and without an interface, not even while a change is processed. If all
+// entries have an interface, none is blocked.
 //
-// A change is filed in the record of its address (seenEntries), and the key of the address's interface-less entry is
-// brought up to date (seenEmptyEntries). Then the whole address is decided once: first every entry that is blocked or
-// has gone leaves the output, then those that stand come. Only a decision that changes (blocked) reaches the output, so
-// a neighbour that another writer takes over never leaves it.
+// A change is processed in two steps:
+//
+//   1. The records are updated: seenEntries contains all entries of each address, and seenEmptyEntries the key of the
+//      one without an interface.
+//   2. All entries of the address are decided again. First the blocked and deleted ones are removed from the output,
+//      then the others are added. Only changed decisions (blocked) reach the output, so a neighbour that passes to
+//      another writer never leaves it.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"

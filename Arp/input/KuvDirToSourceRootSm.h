@@ -1,9 +1,9 @@
-// First stage of the input pipeline: the configurations of all writers, by source.
+// Collects the configurations of all writers by source. This is the first stage of the input pipeline.
 //
-// Writers publish a configuration each, under a name of their choosing, in one of two directories: other processes in
-// one, the agent itself in the other. This stage files them under the source that each one carries; source 0 is not
-// published. A source belongs to one writer. When two carry the same, the one that came last stands, and the other one
-// comes back after it.
+// Each writer publishes one configuration, under a name of its choice. Other processes use one directory, the agent
+// itself another. This stage publishes each configuration under the source number that it contains, except for source
+// 0. A source should belong to one writer. If two writers use the same source, the configuration that came last is
+// published. When it is removed or gets another source, the other one is published again.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"

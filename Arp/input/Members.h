@@ -1,4 +1,4 @@
-// The names with which the machines of the input pipeline write their paths.
+// Declares the member names that the state machines of the input pipeline use in their paths (Kovx/Paths.h).
 #pragma once
 
 #include "Kovx/Paths.h"

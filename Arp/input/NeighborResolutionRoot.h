@@ -1,4 +1,4 @@
-// The neighbours configured on interfaces: the machine that files them by VRF, and the flag that says that they are in.
+// Owns NeighborResolutionSm, and sets a ready flag when it has processed all existing neighbours.
 #pragma once
 
 #include "Arp/input/NeighborResolutionSm.h"

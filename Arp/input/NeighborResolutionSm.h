@@ -1,9 +1,9 @@
-// Neighbours that are configured on interfaces, as entries of the input pipeline.
+// Converts the neighbours that are configured on interfaces to entries of the input pipeline.
 //
-// The configuration knows interfaces, the pipeline wants VRFs. Every configured neighbour is filed, as a permanent
-// entry of source 190, under the VRF in which its interface lies at the moment; when the interface moves, its
-// neighbours move with it, and while it has no status they are nowhere. So the machine follows both the neighbours and
-// the interfaces, and each step looks the other one up.
+// Their configuration is ordered by interface, but the pipeline needs a VRF. So each neighbour becomes a permanent
+// entry of source 190 in the VRF to which its interface currently belongs. When the interface moves to another VRF, its
+// neighbours move, too. While the interface has no status, its neighbours have no entries. So this state machine
+// watches both the neighbours and the interfaces.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"

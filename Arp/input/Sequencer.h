@@ -1,7 +1,7 @@
-// What is made step by step: when this flag is ready, make that.
+// Runs the steps of a start: each step creates a part as soon as another part is ready.
 //
-// The flags rise once and stay, and a step makes owned children from inputs that never change; so a step that runs
-// twice makes nothing new.
+// The ready flags are never reset, and a step creates children from inputs that never change. So a step that runs twice
+// creates nothing new.
 #pragma once
 
 #include "Arp/input/InputTrace.h"

@@ -1,11 +1,12 @@
-// Second stage of the input pipeline: of all writers' entries for a neighbour, the preferred one.
+// Selects the preferred entry of all writers for each neighbour. This is the second stage of the input pipeline.
 //
-// A neighbour is a VRF, an address and an interface, or none. Every writer may configure it; the best type wins, then
-// the greater source, that is the one under which the writer's configuration stands, whatever the entry says of itself.
-// IPv4 neighbours go to one output, all others to the second one.
+// A neighbour is identified by its VRF, its address and its interface, which may be missing. All writers can configure
+// the same neighbour. Permanent entries are preferred over dynamic ones, then entries from the greater source. The
+// source is that of the writer's configuration, whatever the entry itself contains. IPv4 neighbours go to the first
+// output, all others to the second.
 //
-// A change only says which neighbour to look at. What counts is what all sources hold of it now, so a neighbour that
-// passes from one source to another stays in the output.
+// A change only says which neighbour must be checked. The decision uses the present entries of all sources, so a
+// neighbour that passes from one source to another stays in the output.
 #pragma once
 
 #include "Arp/input/InputSmTypes.h"

@@ -1,4 +1,4 @@
-// Plays the agent core for the input pipeline: what it mounts, what it sets there, and the root over it.
+// Takes the place of the agent in tests of the input pipeline: provides its inputs, and creates its root.
 #pragma once
 
 #include "Arp/input/InputRoot.h"

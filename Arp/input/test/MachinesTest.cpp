@@ -1,6 +1,7 @@
-// Every machine of the pipeline against a plain function of its inputs. The inputs change at random at every level
-// while the machine works in the smallest slices; now and then it ends in the middle, and another one goes on over the
-// outputs it has left. When everything has come to rest, the outputs are what the plain function makes of the inputs.
+// Compares each state machine of the pipeline with a plain function of its inputs. The inputs change at random at every
+// level, while the state machine works in the smallest slices. Now and then it ends in the middle of its work, and a
+// new one continues with the outputs that it has left. When all work is done, the outputs must equal the result of the
+// plain function.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -43,7 +44,7 @@ void change(InputConfigVrf& vrf) {
 }
 void change(InputConfig& config) {
   auto const vrf = anyVrf();
-  if (upTo(4) == 0) config.vrfDel(vrf);  // and often made again at once
+  if (upTo(4) == 0) config.vrfDel(vrf);  // the next line often creates it again
   if (upTo(4)) change(*config.vrfIs(vrf));
 }
 void change(ConfigPerAf& config) {
@@ -53,10 +54,10 @@ void change(ConfigPerAf& config) {
   if (auto const entries = config.vrf(vrf); entries && upTo(2)) entries->afEntryDel(anyEntry(anyV4()).key());
 }
 
-// A machine with its inputs and outputs.
+// A state machine with its inputs and outputs.
 struct Case : Kuv::Entity {
   virtual void change() = 0;
-  virtual void settle() {}  // makes the inputs such as they may be at rest
+  virtual void settle() {}  // makes the final inputs unambiguous
   virtual Ptr<Kovx::Machine> start(Kovx::SmControl const& control) = 0;
   virtual std::vector<String> outputs() const = 0;
   virtual std::vector<String> expected() const = 0;
@@ -153,7 +154,7 @@ struct MergeCase : Case {
 
 struct WinnerCase : Case {
   Ptr<ConfigPerAf> const input = Pelmo::make<ConfigPerAf>(), output = Pelmo::make<ConfigPerAf>();
-  // After every write: no address stands there both without and with an interface.
+  // Checks after every write that no address is in the output both with and without an interface.
   Kuv::Watch vrfWatch;
   std::vector<Kuv::Watch> entryWatches;
 
@@ -320,7 +321,7 @@ TEST_P(Machines, EqualAPlainFunctionOfTheirInputs) {
     for (unsigned i = 0; i < 200; ++i) {
       if (upTo(2)) test->change();
       loop.turn(0);
-      if (upTo(40) == 0) {  // there may be changes while no machine looks
+      if (upTo(40) == 0) {  // the inputs also change while there is no state machine
         machine.reset();
         if (upTo(2)) test->change();
         machine = test->start(control);

@@ -1,5 +1,5 @@
-// The whole road of a configured neighbour: written into the state database at one end, found through the look-up
-// helper and seen by a watcher of its VRF's view at the other.
+// Tests the whole input pipeline: neighbours are written into the state database, and must reach the lookup helper and
+// the watchers of their VRF's view.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -14,7 +14,7 @@ IntfId const none, ethernet1("Ethernet1"), ethernet2("Ethernet2");
 IpGenAddr const address("10.0.0.9");
 EthAddr const mac("02:00:00:00:00:01"), otherMac("02:00:00:00:00:02");
 
-// What a manager hears of its VRF: each entry that comes, changes or goes.
+// Records which entries a watcher of a VRF's view sees as added, changed or deleted.
 struct Viewer : Kuv::StateMachine {
   struct Inputs {
     Ptr<InputPerAfVrf const> view;
@@ -32,7 +32,7 @@ struct Viewer : Kuv::StateMachine {
     heard.push_back("all gone");
   }
   void handleEntry(InputConfigKey const& key, InputConfigEntry const& old) {
-    auto const indexed = in.view->addressIntfs()->address(key.addr);  // before anybody hears of the entry
+    auto const indexed = in.view->addressIntfs()->address(key.addr);  // updated before the watchers are notified
     EXPECT_EQ(indexed && indexed->intfsHas(key.intfId), in.view->config()->afEntryHas(key));
     auto const what = !in.view->config()->afEntryHas(key) ? "gone " : old == InputConfigEntry() ? "new " : "changed ";
     heard.push_back(what + key.addr.stringValue());
@@ -62,7 +62,8 @@ struct Pipeline : testing::Test, Core {
     writers->entityPtrIs(name, Ptr<Kuv::Entity>(config));
     return config;
   }
-  // What stands at the address, by interface: "-:3 Ethernet1:190". The index and the look-up helper say the same.
+  // The entries of the address with their sources, by interface: "-:3 Ethernet1:190". Also checks that the address map
+  // and the lookup helper agree with them.
   String at(String const& vrf, IpGenAddr const& addr = address) const {
     String all;
     auto const views = addr.isV4() ? root->inputPerAfIp4() : root->inputPerAfIp6();
@@ -132,7 +133,7 @@ TEST_F(Pipeline, AWriterCountsWhileItHasASource) {
   EXPECT_EQ(viewer->take(), Heard{});
 }
 
-// Whatever becomes of the writers, a neighbour that somebody still wants never leaves.
+// While any writer configures a neighbour, the neighbour never leaves the output, whatever happens to the writers.
 TEST_F(Pipeline, WhatIsStillWantedStays) {
   IpGenAddr const goes("10.0.0.1"), stays("10.0.0.2"), comes("10.0.0.3");
   start();
@@ -173,7 +174,7 @@ TEST_F(Pipeline, TheBestEntriesOfAnAddressStand) {
   struct {
     char const* what;
     std::vector<Entry> entries;       // the winner first
-    char const *v4, *v6, *v4Without;  // what stands; without the winner
+    char const *v4, *v6, *v4Without;  // the expected entries; the same without the winner
   } const table[] = {
       {"permanent before dynamic", {{'p', 3, none}, {'d', 9, none}}, "-:3", "-:3", "-:9"},
       {"then the greater source", {{'d', 9, none}, {'d', 3, none}}, "-:9", "-:9", "-:3"},
@@ -324,7 +325,7 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   EXPECT_TRUE(proxy->vrfHas("red") && status->vrfHas("red"));
   root->cleanupVrf("red");
   EXPECT_FALSE(proxy->vrfHas("red") || root->inputPerAfIp6()->vrfHas("red"));
-  EXPECT_TRUE(status->vrfHas("red"));  // what it has in its kernel
+  EXPECT_TRUE(status->vrfHas("red"));  // still lists what is installed in its kernel
   EXPECT_TRUE(root->forgetVrf("red", *Pelmo::make<Kovkit::Task>({root->taskGroup(), 3, "forgets"})));
   EXPECT_FALSE(status->vrfHas("red"));
 }

@@ -60,7 +60,8 @@ Ptr<Arp::MonitoredNexthop::Status> ClientSm::placeOf(Key const& key) {
   return status;
 }
 
-// Each client counts its own triggers, and the monitor looks only whether the number has changed.
+// Returns the sum of the triggers of all clients. Each client counts its own, and the monitor only checks whether the
+// number has changed.
 Kovnet::U64 ClientSm::triggers(Arp::MonitoredNexthop::NexthopAggEntry const& nexthop) const {
   Kovnet::U64 sum = 0;
   for (auto const& [app, asks] : nexthop.client()) {

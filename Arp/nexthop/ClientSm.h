@@ -1,9 +1,10 @@
-// Follows the table of one client, and files each of its requests where it belongs.
+// Watches the request table of one client, and files each next-hop request in its VRF.
 //
-// Where that is depends on what comes and goes in any order: the row, its interface, the interface's VRF, the place
-// that the VRF has for such requests. There is one step for all of it, handleRequest: it compares the place where the
-// request belongs now (none, while anything is missing) with the one where it is filed, takes it out there and files it
-// here. The requests are kept by interface, so that a changed interface leads to its own.
+// The place of a request depends on things that appear and disappear in any order: its row in the table, its interface,
+// the VRF of the interface, and the object in which the VRF keeps such requests. handleRequest covers all these
+// changes. It determines the place to which the request belongs now (none, while something is missing), and moves the
+// request there from the place where it is filed. The requests are ordered by interface, so that those of a changed
+// interface are found quickly.
 #pragma once
 
 #include <map>
@@ -40,7 +41,7 @@ template <class ClientTable, class PlaceOfVrf> class TableSm : public Kuv::State
 
   String const& app() const { return in.table->name(); }
   void handleRequest(Key const& key);
-  void handleRequest();  // all of the table
+  void handleRequest();  // all rows of the table
   bool isFiled(Key const& key, Place const& place) const {
     auto const at = requests_.find(key);
     return at != requests_.end() && at->second == &place;
@@ -48,14 +49,14 @@ template <class ClientTable, class PlaceOfVrf> class TableSm : public Kuv::State
 
  protected:
   explicit TableSm(Inputs inputs) : in(std::move(inputs)) {}
-  void start();  // the last thing in the derived constructor
+  void start();  // called at the end of the derived constructor
 
-  virtual bool isValid(Key const& key) const = 0;  // traces what is wrong with it
+  virtual bool isValid(Key const& key) const = 0;  // false: the error has been traced
   virtual Ptr<Place> placeOf(Key const& key) = 0;
   virtual void file(Place& place, Row const& request, bool anew) = 0;
   virtual void takeOut(Place& place, Key const& key) = 0;
 
-  // Looks again at the requests that stand together from this one on.
+  // Calls handleRequest for this request and those behind it, as long as same() returns true for them.
   template <class Same> void handleRequests(Key at, Same same) {
     auto next = requests_.lower_bound(at);
     while (next != requests_.end() && same(next->first)) {
@@ -66,10 +67,10 @@ template <class ClientTable, class PlaceOfVrf> class TableSm : public Kuv::State
   }
 
  private:
-  std::map<Key, Ptr<Place>, ByIntf> requests_;  // null: it waits
+  std::map<Key, Ptr<Place>, ByIntf> requests_;  // where each one is filed; null: nowhere yet
 };
 
-// Ordinary requests: in the VRF's monitored next-hop status.
+// Files ordinary requests in the monitored next-hop status of their VRF.
 class ClientSm : public TableSm<Arp::ProactiveArp::ClientConfig, Arp::MonitoredNexthop::Status> {
  public:
   explicit ClientSm(Inputs inputs);
@@ -83,13 +84,13 @@ class ClientSm : public TableSm<Arp::ProactiveArp::ClientConfig, Arp::MonitoredN
   Kovnet::U64 triggers(Arp::MonitoredNexthop::NexthopAggEntry const& nexthop) const;
 };
 
-// Requests by operational interface id: in the VRF's aggregated requests. Several of a client for one address in a VRF
-// share an entry there, which has the interface of one of them.
+// Files requests by operational interface id in the aggregated requests of their VRF. If a client has several requests
+// for the same address in a VRF, they share one entry there, with the interface of one of them.
 class OpIntfIdClientSm : public TableSm<Arp::ProactiveArp::OpIntfIdClientConfig, Arp::VrfAggNexthopRequest> {
  public:
   explicit OpIntfIdClientSm(Inputs inputs);
   void handleIntf(IntfId intf);
-  void handleVrfId(VrfId vrfId);  // decides for requests without interface
+  void handleVrfId(VrfId vrfId);  // for requests without an interface
   bool isFiled(IpGenAddr const& addr, Place const& place) const;
 
  private:

@@ -1,10 +1,10 @@
-// Makes the agent's own requests for next hops look like those of other agents.
+// Converts the next-hop requests that come from inside the agent to client tables, like those of other agents.
 //
-// Two applications ask inside the agent: "aggOpIntfId" (the adjacency managers) and "rib" (the routing agent's
-// requests, RibNexthopSm.h). Each has a directory with one input for each VRF. All inputs of an application together
-// become one client table of its name, which ProactiveArpInputSm reads like any other. A next hop stands there as long
-// as one VRF still asks for it; clientEntryVrfList says which do. Each change of its trigger in an input counts one in
-// the table.
+// There are two kinds: "aggOpIntfId" (from the neighbour managers that use the FIB's routes) and "rib" (forwarded from
+// the routing agent, RibNexthopSm.h). Each kind has a directory with one input for each VRF. All inputs of a directory
+// together become one client table of the same name, which ProactiveArpInputSm reads like any other. The table contains
+// a next hop while at least one VRF requests it; clientEntryVrfList lists these VRFs. Each change of a next hop's
+// trigger in an input adds one to its trigger in the table.
 #pragma once
 
 #include "Arp/nexthop/NexthopTrace.h"
@@ -41,7 +41,7 @@ class ConvertToProactiveArpInputSm : public Kuv::StateMachine {
   explicit ConvertToProactiveArpInputSm(Inputs inputs);
   KUV_CHILDREN(String, ClientEntryVrfList, clientEntryVrfList)
 
-  // Copies one input into its application's table, and takes its part back when it ends.
+  // Copies one input into its client table. When the input is removed, its requests are withdrawn.
   class NexthopReqEntryReactor : public Kuv::StateMachine {
    public:
     struct Inputs {

@@ -1,8 +1,8 @@
-// The VRF of each interface that next hops may be asked for on, and the way back.
+// Maps interfaces to their VRFs, and VRFs to their interfaces, for one kind of next-hop request.
 //
-// One collection of the switch's interfaces says it for one kind of request: the IPv4 status for IPv4 next hops, the
-// IPv6 status for IPv6 ones, and the configuration for those that clients ask for by operational interface id. An
-// interface stands in the map while it is usable (T::usable) and names a VRF.
+// Each kind uses another collection of the switch's interfaces: the IPv4 status for IPv4 next hops, the IPv6 status for
+// IPv6 next hops, and the configuration for requests by operational interface id. The map contains an interface while
+// it is usable (T::usable) and has a VRF.
 #pragma once
 
 #include <set>
@@ -49,7 +49,7 @@ template <class T> class IntfVrfs : public Kuv::StateMachine {
   }
   KUV_MAP(IntfId, VrfName, vrf)
 
-  template <class Use> void eachIntfOf(VrfName const& vrf, Use use) const {  // none may move meanwhile
+  template <class Use> void eachIntfOf(VrfName const& vrf, Use use) const {  // use() must not change the map
     for (auto at = intfsOf_.lower_bound({vrf, IntfId(0)}); at != intfsOf_.end() && at->first == vrf; ++at)
       use(at->second);
   }

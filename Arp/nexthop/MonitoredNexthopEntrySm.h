@@ -1,14 +1,15 @@
-// Keeps one next hop resolved: the monitor of an address on an interface.
+// Monitors one next hop, an address on an interface, and keeps it resolved.
 //
-// It asks the kernel for the neighbour at once, and again after 4, 8 and 16 seconds, then every 32, until the neighbour
-// table has a MAC for it, or somebody configures it:
+// It makes the kernel resolve the neighbour immediately, again after 4, 8 and 16 seconds, and then every 32 seconds. It
+// stops when the neighbour table has a MAC for the neighbour, or when the neighbour is configured:
 //
-//   probing   the timer is set. Each step looks first whether there is still something to ask for
-//   stopped   resolved or configured; restartTimer() begins anew
+//   probing   the timer is running. At each step, the monitor first checks whether the neighbour is still unresolved
+//   stopped   the neighbour is resolved or configured. restartTimer() starts from the beginning
 //
-// It begins anew when one more client asks for the next hop. A client that raises the trigger wants the neighbour heard
-// again even though it is known: five refreshes leave, the first after half a second, each twice as long after the one
-// before. Neither touches the other.
+// The monitor also starts from the beginning when another client requests the next hop.
+//
+// A client can raise the trigger to have the neighbour refreshed even though it is known. The monitor then sends five
+// probes, the first after half a second, and doubles the delay after each. The two timers don't affect each other.
 #pragma once
 
 #include <memory>
@@ -22,7 +23,7 @@ using Kuv::Ptr, Kuv::Seconds, Kuv::String;
 class MonitoredNexthopSm;
 
 struct Constants {
-  static constexpr Seconds retryTimeoutResetVal = 0.1;  // never waited for: the next step is the first one
+  static constexpr Seconds retryTimeoutResetVal = 0.1;  // not a delay: marks that the next step is the first one
   static constexpr Seconds retryTimeoutFirstVal = 4, retryTimeoutMaximumVal = 32;
   static constexpr Seconds forcedArpRetryTimeoutFirstVal = 0.5, forcedArpRetryTimeoutMaximumVal = 8;
 };
@@ -50,7 +51,7 @@ class MonitoredNexthopEntrySm : public Kuv::StateMachine {
 
   Timer monitorTimer_;
   Seconds retryTimeout_ = Constants::retryTimeoutResetVal;
-  std::unique_ptr<Timer> forcedArpTimer_;  // while refreshes are to leave
+  std::unique_ptr<Timer> forcedArpTimer_;  // null: no refreshes are left to send
   Seconds forcedArpRetryTimeout_ = 0;
 };
 

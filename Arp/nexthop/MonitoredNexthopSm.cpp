@@ -29,7 +29,7 @@ void MonitoredNexthopSm::handleNexthop(Entry const& nexthop) {
   }
 }
 
-// Without an interface: the address on all of them.
+// If the neighbour has no interface, this includes the monitors of its address on all interfaces.
 template <class Use> void MonitoredNexthopSm::eachMonitorOf(Entry const& neighbor, Use use) {
   if (neighbor.intfId == IntfId()) {
     for (auto const& [nexthop, monitor] : nexthopEntrySm().from({neighbor.ipGenAddr, IntfId(0)})) {
@@ -43,7 +43,7 @@ template <class Use> void MonitoredNexthopSm::eachMonitorOf(Entry const& neighbo
   }
 }
 
-// ---- what happens to a neighbour
+// ---- changes of neighbours
 
 void MonitoredNexthopSm::handleArpOrNeighEntry(Arp::Table::ArpKey const& key, bool isAdd) {
   TRACE(8, "nexthop {} on {} vrfId {}", key.addr, key.intfId, key.vrfId);
@@ -83,7 +83,7 @@ void MonitoredNexthopSm::handlePermanence(MonitoredNexthopEntrySm& monitor) {
   }
 }
 
-// ---- what the monitors do
+// ---- functions for the monitors
 
 Arp::Table::ArpEntry MonitoredNexthopSm::neighbor(Entry const& nexthop) const {
   Arp::Table::ArpEntry row;

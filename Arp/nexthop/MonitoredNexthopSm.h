@@ -1,13 +1,14 @@
-// Keeps the next hops that are asked for in a VRF resolved.
+// Keeps the requested next hops of a VRF resolved.
 //
-// There is one monitor (MonitoredNexthopEntrySm.h) for each next hop of the VRF's monitored next-hop status, exactly
-// while it stands there. This machine tells the monitors what happens to their neighbours: one that leaves the
-// neighbour table is asked for again, one that is configured needs no asking. And it has what they reach the world
-// with: the neighbour table, the kernel, the wire. A next hop leaves there as its neighbour's plain address.
+// Each next hop in the VRF's monitored next-hop status has a monitor (MonitoredNexthopEntrySm.h). This state machine
+// restarts the monitor when the neighbour leaves the neighbour table, and stops it when the neighbour is configured. It
+// also gives the monitors access to the neighbour table, and sends their queries to the kernel and their probes to the
+// network. All of these use the neighbour's plain address (NexthopsOfNeighbor.h).
 //
-// The routing agent's next hops take the same road, and are answered besides (RibNexthopSm.h).
+// The next hops of the routing agent are monitored like all others. In addition, the routing agent gets a response for
+// each resolved one (RibNexthopSm.h).
 //
-// The machine's own end withdraws nothing: the status goes with its VRF.
+// When this state machine ends, the status stays as it is. It is deleted together with its VRF.
 #pragma once
 
 #include "Arp/input/InputTypes.h"
@@ -41,14 +42,14 @@ class MonitoredNexthopSm : public Kuv::StateMachine {
   } const in;
   explicit MonitoredNexthopSm(Inputs inputs);
 
-  // A row of the VRF in the neighbour table has come or changed, or has gone.
+  // A neighbour of the VRF was added to the neighbour table or changed (isAdd), or was removed from it.
   void handleArpOrNeighEntry(Arp::Table::ArpKey const& key, bool isAdd);
   void restartSm(Entry const& neighbor);
 
-  Arp::Table::ArpEntry neighbor(Entry const& nexthop) const;  // as the table has it
+  Arp::Table::ArpEntry neighbor(Entry const& nexthop) const;  // its row in the neighbour table
   bool isNexthopCacheEntryPermanent(Entry const& nexthop) const;
-  void resolve(Entry const& nexthop);  // asks the kernel
-  void refresh(Entry const& nexthop);  // on the wire, whatever the kernel knows
+  void resolve(Entry const& nexthop);  // makes the kernel resolve it
+  void refresh(Entry const& nexthop);  // sends a probe, even if the kernel knows the MAC
 
   KUV_ATTRIBUTE(U32, sent)
   KUV_ATTRIBUTE(U32, sentErrors)

@@ -1,4 +1,4 @@
-// The next hops' own ring file, so that their many messages do not push the agent's out.
+// Opens a separate ring file for the next hops, so that their many traces don't displace those of the agent.
 #pragma once
 
 #include "Brisktrace/Trace.h"
@@ -8,6 +8,6 @@ namespace MonitoredNexthopAgent {
 extern Brisktrace::TraceHandle* traceHandle;
 inline constinit Pelmo::TraceScope const traceScope("MonitoredNexthop", nullptr, &traceHandle);
 
-void doInit();  // opens it, once
+void doInit();  // opens the file, unless it is open
 
 }  // namespace MonitoredNexthopAgent

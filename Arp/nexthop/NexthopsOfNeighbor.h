@@ -1,8 +1,9 @@
-// The next hops that mean a neighbour.
+// Finds the requested next hops that refer to a neighbour.
 //
-// Who asks for a link-local next hop may write the kernel's index of its interface into the address. The kernel, the
-// neighbour table and the configuration know the plain address only, and the kernel may have given the device another
-// index meanwhile. So next hops are asked for in either form, and a neighbour leads to all of them.
+// A client can request a link-local next hop with the plain address, or with an address that contains the kernel's
+// index of the interface. The kernel, the neighbour table and the configuration only use the plain address, and the
+// kernel may have given the interface another index since the request. So a neighbour can have several next hops, one
+// for each form of its address.
 #pragma once
 
 #include <set>
@@ -31,7 +32,7 @@ class NexthopsOfNeighbor {
     if (auto const neighbor = neighborOf(nexthop); neighbor != nexthop) others_.emplace(neighbor, nexthop);
   }
   void del(Entry const& nexthop) { others_.erase({neighborOf(nexthop), nexthop}); }
-  std::vector<Entry> of(Entry const& neighbor) const {  // itself, asked for or not, and the other forms that are
+  std::vector<Entry> of(Entry const& neighbor) const {  // the plain form in any case, and the other requested forms
     std::vector<Entry> nexthops{neighbor};
     for (auto at = others_.lower_bound({neighbor, {}}); at != others_.end() && at->first == neighbor; ++at)
       nexthops.push_back(at->second);

@@ -51,7 +51,7 @@ void ProactiveArpInputSm::handleVrfId(VrfId const& vrfId) {
   for (auto const& [app, client] : opIntfIdClientConfig()) client->handleVrfId(vrfId);
 }
 
-// A client without a table is not known here: what it asked for stays.
+// Keeps the requests of clients without a table, because this state machine may not have written them.
 void ProactiveArpInputSm::maybeCleanupVrfStatus(String const& vrfName) {
   TRACE(8, "vrf {}", vrfName);
   auto const status = getVrfStatus(vrfName);

@@ -1,16 +1,18 @@
-// Files what other agents want resolved under the VRF that it belongs to.
+// Files the next-hop requests of other agents in their VRFs.
 //
-// Each client has a table of requests in shared memory, and a request names an interface, not a VRF:
+// Each client has a table of requests in shared memory. A request names an interface, not a VRF:
 //
-//   clientConfig          an ordinary request goes into the monitored next-hop status of its VRF, from which the VRF's
-//                         MonitoredNexthopSm keeps it resolved. The interface's status says which VRF that is.
-//   opIntfIdClientConfig  one by operational interface id goes into the VRF's aggregated requests, which its adjacency
-//                         manager reads. The interface's configuration says the VRF, or without an interface the VRF
-//                         id.
+//   clientConfig          ordinary requests. They are filed in the monitored next-hop status of their VRF, whose
+//                         MonitoredNexthopSm keeps the next hops resolved. The interface's status names the VRF.
+//   opIntfIdClientConfig  requests by operational interface id. They are filed in the aggregated requests of their VRF,
+//                         which the VRF's neighbour manager reads. The interface's configuration names the VRF. A
+//                         request without an interface contains the VRF id instead.
 //
-// The tables' watchers (ClientSm.h) do the filing; this machine has what they ask for, and sends them to the requests
-// of an interface or VRF that has changed. The statuses outlive the agent: the first thing after all requests are filed
-// is to take out what no table asks for any more. The machine's own end changes nothing in them.
+// The state machines that watch the tables (ClientSm.h) file the requests. This state machine maps interfaces to VRFs
+// for them, and makes them handle their requests again when an interface or VRF changes.
+//
+// The filed requests stay when the agent ends. So when this state machine starts, it first files all present requests,
+// and then removes those that are no longer in any table.
 #pragma once
 
 #include "Arp/nexthop/ClientSm.h"

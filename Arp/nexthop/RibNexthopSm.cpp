@@ -83,7 +83,7 @@ IntfId RibNexthopSm::requestedIntf(Entry const& host) const {
   return last;
 }
 
-// The answer is a function of the request, its value and the neighbour table.
+// The response depends only on the request, its value and the neighbour table.
 void RibNexthopSm::doUpdateRibNextHopResponseSet(Entry const& nexthop) {
   auto const& [addr, intf] = nexthop;
   bool const requested = isRequested(nexthop);

@@ -1,12 +1,12 @@
-// Serves the routing agent, which asks for next hops by VRF and is told which of them are resolved.
+// Serves the routing agent, which requests next hops by VRF, and gets a response for each one that is resolved.
 //
-//   request, any value    is forwarded into the VRF's "rib" input, and so becomes a client's request like all others.
-//                         Only one interface is forwarded for an address, the one that was asked for last: a host is
-//                         in one place. A link-local address is another host's on each interface.
-//   request, not 0        is answered while its neighbour is in the neighbour table.
+//   all requests          are forwarded to the VRF's "rib" input, and are then handled like those of any client. If an
+//                         address is requested on several interfaces, only the last request is forwarded, because a
+//                         host is in one place. A link-local address, however, is another host on each interface.
+//   value other than 0    the request also gets a response while its neighbour is in the neighbour table.
 //
-// The requests of a VRF may come later than the VRF, go, and be replaced. Answers and input outlive this machine, which
-// therefore begins with what it finds there. `ribRequestedNextHop` says what is forwarded.
+// The set of requests can appear later than the VRF, disappear, and be replaced. The responses and the input stay when
+// this state machine ends, so it starts with those that it finds. `ribRequestedNextHop` lists the forwarded requests.
 #pragma once
 
 #include "Arp/nexthop/NexthopTrace.h"
@@ -33,15 +33,15 @@ class RibNexthopSm : public Kuv::StateMachine {
 
   void handleNeighbor(Entry const& neighbor);
   KUV_MAP(Entry, IntfId, ribRequestedNextHop)  // by host
-  KUV_ATTRIBUTE(bool, reviewedOnce)            // what it found at the start is forwarded
+  KUV_ATTRIBUTE(bool, reviewedOnce)            // the requests found at the start are forwarded
 
  private:
   void handleRequestDir(String const& vrfName);
-  void handleRibNextHopRequestSet();  // as a whole, in slices
+  void handleRibNextHopRequestSet();  // the whole set, in slices
   void handleRibNextHopRequestSet(Entry const& nexthop);
   void doUpdateRibNextHop(bool isAdd, Entry const& nexthop);
   bool isRequested(Entry const& nexthop) const { return requests_ && requests_->requestHas(nexthop); }
-  IntfId requestedIntf(Entry const& host) const;  // empty: none can be monitored
+  IntfId requestedIntf(Entry const& host) const;  // empty: there is none that can be monitored
   void doUpdateRibNextHopResponseSet(Entry const& nexthop);
 
   Ptr<Arp::RibNextHop::RequestSet const> requests_;  // null: none

@@ -1,5 +1,5 @@
-// The clients' tables, the switch's interfaces, and the machines between them and a VRF's neighbours, without a
-// network.
+// Provides the state machines for next hops with all their inputs, such as the clients' tables and the switch's
+// interfaces, but without a network.
 //
 //   Blue blue;
 //   blue.client("bfd")->requestIs({{IpGenAddr("10.0.2.9"), IntfId("Ethernet2")}, 0});
@@ -7,7 +7,7 @@
 //   blue.pass(10);
 //   EXPECT_EQ(blue.kernel->asked, (Steps{{0, "10.0.2.9 on 2"}, {4, "10.0.2.9 on 2"}}));
 //
-// Time is the tests' own.
+// The tests control the clock.
 #pragma once
 
 #include <cmath>
@@ -71,7 +71,8 @@ struct Bed {
   }
 };
 
-// Blue with Ethernet2 and Ethernet3: its monitors, the routing agent's requests, and a kernel that only listens.
+// The VRF "blue" with Ethernet2 and Ethernet3, its monitors, the requests of the routing agent, and a substitute for
+// the kernel that only records requests.
 struct Blue : Bed {
   using Input = Arp::MonitoredNexthop::Input::Status;
   Ptr<Arp::MonitoredNexthop::Input::VrfStatusDir> const rib = Arp::MonitoredNexthop::Input::vrfStatusDirFactory("rib");
@@ -92,7 +93,7 @@ struct Blue : Bed {
   Ptr<MonitoredNexthopSm> monitors;
 
   struct Caller : Arp::KernelNetlinkCallerBase {
-    Steps asked;  // when, and "10.0.2.9 on 2" with the kernel's index
+    Steps asked;  // the time, and "10.0.2.9 on 2" with the kernel's index
     int ipNeighAdd(int, unsigned ifIndex, IpGenAddr const& addr, Kovnet::EthAddr const&,
                    Arp::NeighState const& state) override {
       if (state != Arp::NeighState::resolve) return -1;

@@ -1,4 +1,4 @@
-// When a next hop is asked for, and what the routing agent is told.
+// Tests when next hops are resolved and refreshed, and which responses the routing agent gets.
 #include <gtest/gtest.h>
 
 #include "Arp/nexthop/test/Bed.h"
@@ -10,7 +10,7 @@ Entry const host{IpGenAddr("10.0.2.9"), e2};
 
 struct MonitoredNexthops : testing::Test {
   Blue blue;
-  // When the kernel was asked for anything since the last look.
+  // The times at which the kernel was requested to resolve a neighbour, since the last call.
   std::vector<int> steps() {
     std::vector<int> times;
     for (auto const& [time, what] : std::exchange(blue.kernel->asked, {})) times.push_back(time - start);
@@ -160,9 +160,9 @@ struct RibNexthops : MonitoredNexthops {
     blue.ribRequests->entityPtrIs("blue", set);
     return set;
   }
-  // "10.0.2.9 Ethernet2": monitored; "... answered"
+  // "10.0.2.9 Ethernet2" for a monitored next hop, "10.0.2.9 Ethernet2 answered" for a response
   Lines seen() {
-    Kuv::activityManager().turn(0);  // a request set is looked through in slices
+    Kuv::activityManager().turn(0);  // a request set is processed in slices
     Lines lines;
     for (auto const& line : blue.shown()) {
       EXPECT_EQ(line.substr(line.size() - 4), " rib");

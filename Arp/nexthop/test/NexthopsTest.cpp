@@ -1,4 +1,4 @@
-// What other agents want resolved, from their tables to the wire and back.
+// Tests next-hop requests with the whole agent, from the tables of other agents to the network and back.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -8,13 +8,13 @@
 namespace Arp {
 namespace {
 
-// Blue has Ethernet2 with a host.
+// The VRF "blue" has Ethernet2 with a host.
 struct Nexthops : testing::Test {
   Switch sw;
   Ptr<KuvSharedMem::EntityManager> const clients = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");
   NexthopEntry const host{IpGenAddr("10.0.2.9"), IntfId("Ethernet2")}, host6{IpGenAddr("2001:db8::9"), host.intfId};
 
-  // A link-local one, also with the kernel's index of its interface.
+  // A link-local next hop, in its plain form and with the kernel's index of its interface.
   NexthopEntry const plain{IpGenAddr("fe80::9"), host.intfId};
   NexthopEntry indexed = plain;
 
@@ -136,7 +136,7 @@ TEST_F(Nexthops, AreAskedForInTheVrfOfTheirInterfaceInWhateverOrderItComes) {
     }
     ASSERT_TRUE(isResolved(host));
     for (int const part : order) parts[part](false);
-    sw.vrfs()->vrf("blue")->stateIs({});  // what is served goes on without them
+    sw.vrfs()->vrf("blue")->stateIs({});  // otherwise the VRF would stay served without these parts
     ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRoot("blue"); }));
     sw.vrfs()->vrf("blue")->stateIs(Ip::active);
     sw.in("blue").ip("neigh flush all");

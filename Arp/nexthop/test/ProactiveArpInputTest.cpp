@@ -1,4 +1,4 @@
-// Each request of a client stands under the VRF where it belongs, whatever order the switch tells things in.
+// Tests that each request is filed in its VRF, in whatever order the switch's state changes.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -9,7 +9,7 @@ namespace MonitoredNexthopAgent {
 namespace {
 using Arp::ProactiveArp::OpIntfIdEntry;
 
-// What must follow from the switch.
+// Computes the expected result from the state of the switch.
 struct Input : Bed {
   static VrfName vrfOf(auto const& l3) { return l3 ? l3->vrf() : VrfName(); }
   VrfName vrfOf(Entry const& key) const {
@@ -136,7 +136,7 @@ TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
           }
         }
       }
-      if (step == 100 || step == 400) bed.start();  // the second machine finds what the first one left
+      if (step == 100 || step == 400) bed.start();  // the second state machine finds the results of the first
       if (step == 300) bed.sm = nullptr;
       if (!bed.sm) continue;
       ASSERT_EQ(bed.shown(), bed.wanted()) << step;
@@ -146,7 +146,7 @@ TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
   }
 }
 
-// The statuses outlive the agent. What somebody else wrote there is not this machine's to judge.
+// The statuses stay when the agent ends. The state machine must not touch the requests of clients that it doesn't know.
 TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouched) {
   Input bed;
   IntfId const intf("Ethernet1");

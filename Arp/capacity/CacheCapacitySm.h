@@ -1,12 +1,13 @@
-// Limits how many learned neighbours an interface may have, for each address family.
+// Limits the number of learned neighbours on an interface, separately for each address family.
 //
-// The agent has one. Each VRF's root announces itself when it can reach its kernel and has read the next hops that it
-// found (handleVrfAdd), and leaves before its neighbours do (handleVrfDel).
+// The agent has one object of this class. The root of each VRF calls handleVrfAdd as soon as it has access to the VRF's
+// kernel and knows the next hops that are already requested. It calls handleVrfDel before the VRF's neighbours are
+// removed.
 //
-//   ConfigSm.h        which interfaces are limited, and where they are
-//   QuarmWaitSm.h     the changes of the neighbour table, by interface
-//   EnforcementSm.h   the rule: who counts, and who is one too many
-//   NetlinkCodef.h    the latter are deleted from the kernel, as often as they return
+//   ConfigSm.h        finds the interfaces with a limit, and their VRFs
+//   QuarmWaitSm.h     passes on the changes of the neighbour table, by interface
+//   EnforcementSm.h   applies the limit: counts neighbours, and finds those beyond the capacity
+//   NetlinkCodef.h    deletes these neighbours from the kernel, as often as they come back
 #pragma once
 
 #include "Arp/capacity/ConfigSm.h"
@@ -21,7 +22,7 @@ class CacheCapacitySm : public Kuv::StateMachine {
     Ptr<Table::Status const> arpQuarm;
     Ptr<L3::Intf::StatusDir const> l3IntfStatusDir;
     Ptr<StatusDir> statusDir;
-    Ptr<KuvSharedMem::EntityManager const> shmemEm = {};  // says when refused rows are taken again
+    Ptr<KuvSharedMem::EntityManager const> shmemEm = {};  // signals when refused rows can be written again
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit CacheCapacitySm(Inputs inputs) : in(std::move(inputs)) {

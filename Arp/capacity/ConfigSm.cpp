@@ -36,7 +36,8 @@ L3IntfStatusSm::L3IntfStatusSm(Inputs inputs) : in(std::move(inputs)) {
   handleVrf();
 }
 
-// It leaves the old VRF before it joins the new one: its status is published under the interface alone.
+// Removes the interface from its old VRF before adding it to the new one, because both VRFs publish its status under
+// the same key.
 void L3IntfStatusSm::handleVrf() {
   cleanupVrfState();
   auto const vrfId = in.l3IntfStatus->vrfId();
@@ -72,7 +73,7 @@ void L3IntfStatusDirSm::handleIntf(IntfId const& intfId) {
   }
 }
 
-// ---- All of it
+// ---- The whole configuration
 
 ConfigSm::ConfigSm(Inputs inputs) : in(std::move(inputs)) {
   TRACE(8, "");

@@ -1,9 +1,10 @@
-// Which interfaces are limited, and which VRF each of them is in.
+// Finds the interfaces that have a limit, and their VRFs.
 //
-// Three sources are joined, and any of them may come last: the configured capacities ("arp/config"), the interfaces'
-// VRFs ("l3/intf/status"), and the VRFs that the agent serves (State.h). A machine here looks at what is there, and
-// makes or drops what follows from it; the last link is the VRF's ConfigVrfSm. While nothing is limited, none of it
-// exists.
+// This needs three inputs, which can arrive in any order: the configured capacities ("arp/config"), the VRFs of the
+// interfaces ("l3/intf/status"), and the VRFs that the agent serves (State.h). The state machines in this file form a
+// chain. Each one looks at the present state of its inputs, and creates or deletes the objects that the next one needs.
+// The last one is the ConfigVrfSm of a VRF. While no interface has a limit, only those that watch the configuration
+// exist.
 #pragma once
 
 #include "Arp/capacity/ConfigVrfSm.h"
@@ -75,7 +76,7 @@ class ConfigSm : public Kuv::StateMachine {
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)
   KUV_CHILD(NetlinkHelperBase, netlinkHelper)
-  KUV_CHILD(NetlinkCodef, netlinkCodef)  // this and the next two: while an interface is limited
+  KUV_CHILD(NetlinkCodef, netlinkCodef)  // this and the next two exist while an interface has a limit
   KUV_CHILD(QuarmWaitConfigSm, quarmWaitConfigSm)
   KUV_CHILD(L3IntfStatusDirSm, l3IntfStatusDirSm)
   KUV_CHILDREN(VrfId, ConfigVrfSm, configVrfSm)

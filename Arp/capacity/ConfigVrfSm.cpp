@@ -21,7 +21,7 @@ template <class Cache> void IntfCacheSm<Cache>::handleCapacity() {
         capacity->linkLocalExcluded);
   bool const excluded = Cache::af == Kovnet::ipv6() && capacity->linkLocalExcluded;
   if (enforcementSm() && status->linkLocalExcluded() == excluded) return status->capacityIs(capacity->capacity);
-  stop();  // who counts is another question now: all are looked at again
+  stop();  // counts all neighbours again, because link-local ones are now included or excluded
   start({capacity->capacity, excluded});
 }
 
@@ -47,7 +47,7 @@ template <class Cache> void IntfCacheSm<Cache>::stop() {
 
 template <class Cache> void IntfCacheSm<Cache>::handleNexthop(IpGenAddr const& address, bool isNexthop) {
   auto const rule = enforcementSm();
-  // Before its load begins there is nothing to correct: the load judges the neighbour.
+  // While the dispatcher is pending, there is nothing to correct: the neighbour is checked when the table is loaded.
   if (!rule || rule->in.dispatcher->state() == DispatcherBase::State::pending) return;
   Table::ArpKey const key{in.vrf.vrfId, address, in.intfState->intfId()};
   TRACE(8, "next-hop {} {} on {}", address, isNexthop ? "added" : "deleted", key.intfId);

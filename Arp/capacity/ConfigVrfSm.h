@@ -1,4 +1,4 @@
-// A VRF with limited interfaces: the rule for each of them, in each family that has a capacity.
+// Applies the limits in one VRF: runs an EnforcementSm for each interface and address family with a capacity.
 #pragma once
 
 #include "Arp/capacity/EnforcementSm.h"
@@ -6,7 +6,7 @@
 
 namespace Arp::CacheCapacity {
 
-struct VrfInputs {  // what the machines of a VRF work with
+struct VrfInputs {  // shared by all state machines of a VRF
   VrfId vrfId;
   Ptr<Table::Status const> arpQuarm;
   Ptr<StatusDir> statusDir;
@@ -15,7 +15,8 @@ struct VrfInputs {  // what the machines of a VRF work with
   bool operator==(VrfInputs const&) const = default;
 };
 
-// An interface's cache of one family: while it has a capacity there are its status, its dispatcher and the rule.
+// One address family of an interface. While it has a capacity, it also has a published status, a dispatcher and an
+// EnforcementSm.
 template <class Cache> class IntfCacheSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -27,7 +28,7 @@ template <class Cache> class IntfCacheSm : public Kuv::StateMachine {
   explicit IntfCacheSm(Inputs inputs);
   KUV_CHILD(EnforcementSm, enforcementSm)
 
-  void handleNexthop(IpGenAddr const& address, bool isNexthop);  // it has become one, or is none any more
+  void handleNexthop(IpGenAddr const& address, bool isNexthop);  // it has become a next hop, or no longer is one
 
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::ConfigVrfIntfSm"};

@@ -1,12 +1,13 @@
-// The changes of the neighbour table, for one interface at a time.
+// Passes on the neighbours of one interface, and their changes, from the neighbour table.
 //
-// Who counts an interface's neighbours subscribes to the interface's dispatcher and hears first of every neighbour that
-// the table holds there, then of every change. The dispatchers of a family stand together, by VRF and interface; the
-// family's walker (QuarmWaitSm.h) feeds them and moves them on:
+// To count the neighbours of an interface, a state machine watches the interface's dispatcher. It is first notified of
+// all neighbours that are in the table, then of every change. Each address family has one collection of dispatchers,
+// ordered by VRF and interface. The family's walker (QuarmWaitSm.h) triggers the notifications, and sets the state of
+// each dispatcher:
 //
-//   pending     new: it hears nothing yet
-//   loading     a walk over the table tells it what is there, changes included
-//   modifying   only changes come
+//   pending     the dispatcher is new; there are no notifications yet
+//   loading     a walk over the table passes on the existing neighbours; there are notifications of changes, too
+//   modifying   there are only notifications of changes
 #pragma once
 
 #include <map>
@@ -17,7 +18,7 @@ namespace Arp::CacheCapacity {
 using namespace Model;
 
 struct DispatchArpKey : Kuv::Entity {
-  Table::ArpKey arpKey;  // what was deleted, while `dispatch` is told
+  Table::ArpKey arpKey;  // the deleted neighbour; only set while the watchers are notified
   KUV_ATTRIBUTE(U32, dispatch)
   void dispatchArpKey(Table::ArpKey const& key) {
     arpKey = key;
@@ -47,11 +48,11 @@ struct DispatcherByAddressFamily : Kuv::Entity {
   KUV_CHILDREN(DispatcherKeyByIntf, DispatcherByIntf, dispatcherByIntf)
 };
 
-// Dispatchers that are in one state.
+// Dispatchers that are in the same state.
 struct DispatcherCache {
   std::map<DispatcherKeyByIntf, Ptr<DispatcherByIntf>> byIntf;
   void updateDispatcherState(DispatcherBase::State state) const {
-    for (auto const& [key, dispatcher] : std::map(byIntf)) dispatcher->stateIs(state);  // who hears of it may end some
+    for (auto const& [key, dispatcher] : std::map(byIntf)) dispatcher->stateIs(state);  // a copy: some may be deleted
   }
 };
 

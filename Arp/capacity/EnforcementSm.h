@@ -1,19 +1,19 @@
-// The capacity rule, for one interface and family.
+// Applies the capacity limit of one interface and address family.
 //
-// Learned neighbours of the interface count; their addresses stand in the published status, whose size is the count.
-// Neighbours that the table holds when the rule begins all count, also beyond the capacity. Later ones count while
-// there is room; the others are handed over to be deleted from the kernel. Syslog is told when the count reaches the
-// capacity, and when there is room again.
+// The published status lists the addresses of the counted neighbours, so its size is the count. Learned neighbours that
+// are in the table when the limit starts to apply are all counted, even beyond the capacity. Later ones are counted
+// only while there is room; the others are passed to NetlinkCodef, which deletes them from the kernel. A message is
+// written to syslog when the count reaches the capacity, and when there is room again.
 //
-// Configured neighbours, next hops that other agents watch and, if so configured, IPv6 link-local ones neither count
-// nor go.
+// Configured neighbours and requested next hops are neither counted nor deleted. The configuration can exclude IPv6
+// link-local neighbours as well.
 #pragma once
 
 #include "Arp/capacity/NetlinkCodef.h"
 
 namespace Arp::CacheCapacity {
 
-// Tells syslog, and keeps the figures that the dump shows.
+// Writes messages to syslog, and keeps the counters for the state dump.
 struct LogHelper : Kuv::Entity {
   struct Inputs {
     char const* arpOrIpv6;
@@ -23,12 +23,12 @@ struct LogHelper : Kuv::Entity {
   explicit LogHelper(Inputs inputs) : in(std::move(inputs)) {}
   void logReached(U32 capacity);
   void logNormal(U32 capacity);
-  KUV_ATTRIBUTE(U32, reached)  // messages
+  KUV_ATTRIBUTE(U32, reached)  // number of messages
   KUV_ATTRIBUTE(U32, normal)
-  KUV_ATTRIBUTE(U32, isStatic)  // rows that do not count, and why
+  KUV_ATTRIBUTE(U32, isStatic)  // rows that aren't counted, by reason
   KUV_ATTRIBUTE(U32, isNexthop)
   KUV_ATTRIBUTE(U32, isLinkLocal)
-  KUV_ATTRIBUTE(U32, isAlready)  // rows that did already
+  KUV_ATTRIBUTE(U32, isAlready)  // rows that were already counted
 };
 
 class EnforcementSm : public Kuv::StateMachine {
@@ -47,14 +47,14 @@ class EnforcementSm : public Kuv::StateMachine {
   void handleArpEntryAdd(Table::ArpEntry const& entry);
   void handleArpEntryDel(Table::ArpKey const& key);
   void handleNexthopAdd(Table::ArpKey const& key) { handleArpEntryDel(key); }
-  void handleNexthopDel(Table::ArpEntry const& entry) { handleArpEntryAdd(entry); }  // judged like a new one
+  void handleNexthopDel(Table::ArpEntry const& entry) { handleArpEntryAdd(entry); }  // handled like a new neighbour
 
  private:
   static inline constinit Pelmo::TraceScope const traceScope{"CacheCapacity", "CacheCapacity::EnforcementSm"};
   void handleCapacity();
   void handleDispatcherState();
   std::int64_t count() const { return in.status->cacheEntry().size(); }
-  std::int64_t penultimate_;  // one more, and the capacity is reached
+  std::int64_t penultimate_;  // capacity - 1: one more neighbour reaches the capacity
 };
 
 }  // namespace Arp::CacheCapacity

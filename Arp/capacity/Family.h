@@ -1,4 +1,4 @@
-// What differs between the two neighbour caches of an interface: the ARP cache and the IPv6 neighbour cache.
+// Defines the differences between the two neighbour caches of an interface: the ARP cache and the IPv6 neighbour cache.
 #pragma once
 
 #include "Arp/capacity/State.h"

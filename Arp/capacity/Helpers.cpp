@@ -16,7 +16,7 @@ void NetlinkHelper::neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr con
   auto const state = NeighState::reachable;
   int const result = address.isV4() ? ipNeighDel(netlinkSocket, ifIndex, address.v4Addr(), state)
                                     : ip6NeighDel(netlinkSocket, ifIndex, address.v6Addr(), state);
-  if (result == 0 || errno == ENOENT || errno == ENODEV) return;  // it has left by itself, or with its device
+  if (result == 0 || errno == ENOENT || errno == ENODEV) return;  // it is already gone, or its device is
   TRACE(0, "{} on ifIndex {} socket {} error {}:{}", address, ifIndex, netlinkSocket, errno, std::strerror(errno));
 }
 

@@ -1,5 +1,5 @@
-// What the cache capacity wants of the outside: to know who is somebody's next hop, and to have a neighbour deleted
-// from the kernel. Tests put recording helpers in their place, through the factory.
+// Connects the capacity limits with the rest of the system: one helper finds out whether a neighbour is a next hop,
+// another deletes neighbours from the kernel. Tests replace both through the factory.
 #pragma once
 
 #include "Arp/capacity/State.h"
@@ -10,7 +10,7 @@ class ConfigVrfSm;
 
 class NetlinkHelperBase : public Kuv::Entity {
  public:
-  virtual void neighborIgnore(IpGenAddr const& address) = 0;  // it was due, and is spared
+  virtual void neighborIgnore(IpGenAddr const& address) = 0;  // it doesn't have to be deleted any more
   virtual void neighborDelete(int netlinkSocket, U32 ifIndex, IpGenAddr const& address) = 0;
 };
 
@@ -23,9 +23,9 @@ class NetlinkHelper : public NetlinkHelperBase {
   KUV_ATTRIBUTE(U32, deletedIpv6Neighbor)
 };
 
-// A VRF's. What becomes a next hop, or is none any more, it tells the machine of the interface. Of an IPv6 link-local
-// address the next hops know two forms, with and without the kernel's interface index; the neighbour table has it
-// without.
+// Knows the next hops of one VRF, and notifies the state machine of the interface when a next hop is added or removed.
+// The address of an IPv6 link-local next hop may contain the kernel's interface index; in the neighbour table, it never
+// does.
 class NexthopHelper : public NexthopHelperBase {
  public:
   struct Inputs {

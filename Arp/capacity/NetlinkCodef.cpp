@@ -2,7 +2,7 @@
 
 namespace Arp::CacheCapacity {
 
-// ---- What has been deleted, until it is gone
+// ---- Deleted neighbours, until they leave the table
 
 NetlinkRetrySm::NetlinkRetrySm(Inputs inputs) : in(std::move(inputs)) {
   watch(taskIs({in.taskScheduler, 3, "NetlinkRetrySmTask"}), &Kovkit::Task::taskRun, &NetlinkRetrySm::handleTaskRun);
@@ -18,7 +18,7 @@ void NetlinkRetrySm::handleTaskRun() {
   backlogDrain(task(), [this](Table::ArpKey const& key) { in.netlinkCodef->backlogAdd(key); });
 }
 
-// ---- What is to be deleted
+// ---- Neighbours to be deleted
 
 NetlinkCodef::NetlinkCodef(Inputs inputs) : in(std::move(inputs)) {
   netlinkRetrySmIs({in.taskScheduler, this});

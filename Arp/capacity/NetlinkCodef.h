@@ -1,9 +1,10 @@
 // Deletes neighbours beyond a capacity from the kernel.
 //
-// Who finds one too many puts its key here and goes on. A task works the keys off in slices, and asks of each whether
-// it is still to go: it may have left the table, be configured or a next hop by now, or its interface be unlimited. A
-// neighbour that was deleted waits in the retry queue, and is deleted again ten seconds later if it is still in the
-// table; its key leaves both queues when it is gone or begins to count.
+// EnforcementSm adds them to a backlog, which a task processes in slices. The task skips a neighbour that doesn't have
+// to be deleted any more: it may have left the neighbour table, it may be configured or a next hop by now, or its
+// interface may no longer have a limit. Deleted neighbours wait in the retry queue. Those that are still in the
+// neighbour table after ten seconds are deleted again. A neighbour leaves both queues when it is removed from the
+// table, or when it is counted.
 #pragma once
 
 #include "Arp/capacity/Helpers.h"

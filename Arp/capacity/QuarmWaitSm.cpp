@@ -62,7 +62,7 @@ template <class Cache> void AfArpQuarmWaitSmBase<Cache>::walkFinishedNotificatio
   std::exchange(loading_, {}).updateDispatcherState(State::modifying);
 }
 
-// ---- What changes
+// ---- Changed rows
 
 template <class Cache> void AfArpQuarmWaitSmBase<Cache>::addToInterruptBacklog(Table::ArpKey const& key) {
   interrupterBacklogIs(key);
@@ -84,7 +84,8 @@ template <class Cache> void AfArpQuarmWaitSmBase<Cache>::processElemFromInterrup
 }
 
 template <class Cache> void AfArpQuarmWaitSmBase<Cache>::handleArpEntryAddOrModify(Table::ArpEntry const& entry) {
-  // What the walk meets of an interface that is loaded counts only when it has changed: then it is told here.
+  // The walk also meets rows of interfaces that are already loaded. It passes these on only if they are in the backlog
+  // of changed rows, from which it removes them.
   bool const changed = interrupterTask()->taskCurrentlyRunning() || interrupterBacklogDel(entry.key);
   auto const dispatcher = in.dispatcherByAf->dispatcherByIntf({entry.key.vrfId, entry.key.intfId});
   if (!dispatcher) return;

@@ -1,8 +1,9 @@
-// Feeds the dispatchers of a family from the neighbour table.
+// Reads the neighbour table for the dispatchers of one address family.
 //
-// New dispatchers are loaded by a walk over the table; one walk serves all that waited when it began. What changes is
-// put into a backlog, and an interrupter task works it off between the slices of the walk: so a change costs its writer
-// nothing, and one that comes twice is looked at once. A walker is there while its family has a dispatcher.
+// New dispatchers get the existing neighbours from a walk over the table. One walk serves all dispatchers that are
+// pending when it starts. Changed rows are put into a backlog, which another task, the interrupter, processes between
+// the slices of the walk. So a change doesn't delay the manager that writes it, and several changes of a row are
+// handled only once. A walker exists while its address family has a dispatcher.
 #pragma once
 
 #include <optional>
@@ -13,7 +14,7 @@
 
 namespace Arp::CacheCapacity {
 
-// A table walk with an interrupter.
+// A walk over the table, with an interrupter task for the changes.
 class WaitSmBase : public Kovkit::WalkSmBase {
  public:
   WaitSmBase(Ptr<Kovkit::TaskScheduler> const& scheduler, char const* walkTask, char const* interrupterTask);
@@ -56,7 +57,7 @@ template <class Cache> class AfArpQuarmWaitSmBase : public WaitSmBase {
 using ArpQuarmWaitSm = AfArpQuarmWaitSmBase<ArpCache>;
 using NbrQuarmWaitSm = AfArpQuarmWaitSmBase<NbrCache>;
 
-// Has a walker for each family that needs one.
+// Runs a walker for each address family that has dispatchers.
 class QuarmWaitConfigSm : public Kuv::StateMachine {
  public:
   struct Inputs {

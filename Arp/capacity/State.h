@@ -1,10 +1,11 @@
-// Who is limited, and where: what the machines of the cache capacity share.
+// Holds the state that the state machines of the capacity limits share: which interfaces have a limit, and in which
+// VRFs.
 //
 //   intfState   an interface for which a capacity is configured
-//   vrfState    a VRF with such interfaces; an interface is in one at most
-//   vrfCtx      what a VRF's root lends: the way to its kernel, its devices, its next hops
+//   vrfState    a VRF with such interfaces; an interface is in one VRF at most
+//   vrfCtx      what the VRF's root provides: the netlink socket, the devices and the next hops
 //
-// A VRF is worked on while it has both of the latter.
+// The limits are applied in a VRF while it has both a vrfState and a vrfCtx.
 #pragma once
 
 #include "Arp/capacity/Dispatcher.h"
@@ -47,11 +48,11 @@ class NexthopHelperBase : public Kuv::StateMachine {
 };
 
 struct All : Kuv::Entity {
-  KUV_ATTRIBUTE(bool, runnable)  // some interface is limited
+  KUV_ATTRIBUTE(bool, runnable)  // at least one interface has a limit
   KUV_CHILDREN(IntfId, IntfState, intfState)
   KUV_CHILDREN(VrfId, VrfState, vrfState)
   KUV_CHILDREN(VrfId, VrfCtx, vrfCtx)
-  KUV_MAP(VrfId, Ptr<NexthopHelperBase const>, nexthopHelper)  // of the VRFs that are worked on
+  KUV_MAP(VrfId, Ptr<NexthopHelperBase const>, nexthopHelper)  // of the VRFs in which limits are applied
   KUV_PART(DispatcherByAddressFamily, arpDispatcher)
   KUV_PART(DispatcherByAddressFamily, nbrDispatcher)
   KUV_LAZY Ptr<DispatcherByAddressFamily> dispatcher(AddressFamily af) {

@@ -1,4 +1,4 @@
-// The whole agent on a switch: hosts beyond an interface's capacity.
+// Tests the capacity limits with the whole agent on a test switch.
 #include <filesystem>
 
 #include "Arp/test/Switch.h"
@@ -42,7 +42,7 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   ASSERT_EQ(log.size(), 1u) << testing::PrintToString(log);
   EXPECT_NE(log[0].find("ARP_CACHE_CAPACITY_REACHED"), String::npos);
 
-  // Somebody's next hop stays.
+  // A requested next hop stays.
   auto const nexthops = Pelmo::make<RibNextHop::RequestSet>();
   nexthops->requestIs({IpGenAddr(address(6)), IntfId("Ethernet1")}, 1);
   sw.at<Kuv::Dir>("arp/ribNextHop/request")->entityPtrIs("red", nexthops);
@@ -51,7 +51,7 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   EXPECT_TRUE(inKernel("red", 6));
   sw.left.clear();
 
-  // The next agent counts anew, and says so.
+  // The next agent counts again, and logs again that the capacity is reached.
   sw.stop();
   sw.start();
   ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
@@ -77,7 +77,7 @@ TEST_F(LimitedPort, TheNextAgentKnowsTheNextHopsBeforeItCounts) {
   EXPECT_EQ(log, Lines());
 }
 
-// Reading the next hops takes several turns.
+// The namespace disappears while the next hops are still being read, which takes several turns of the event loop.
 TEST_F(LimitedPort, NoLimitBeginsInANamespaceThatHasGoneMeanwhile) {
   Kovkit::SlicesOfOne const slices;
   auto const nexthops = Pelmo::make<RibNextHop::RequestSet>();

@@ -1,4 +1,4 @@
-// Limits for an interface's learned neighbours, on tables and entities of the test's own.
+// Tests the capacity limits without the agent, on tables and entities that the test creates.
 #include <gtest/gtest.h>
 #include <linux/netlink.h>
 #include <sys/socket.h>
@@ -13,7 +13,7 @@
 namespace Arp::CacheCapacity {
 namespace {
 
-// Notes what it is to delete.
+// Records the neighbours that would be deleted.
 struct NetlinkHelperForTest : NetlinkHelperBase {
   void neighborIgnore(IpGenAddr const& address) override { ignoredNeighbor.insert(address); }
   void neighborDelete(int, U32 ifIndex, IpGenAddr const& address) override {
@@ -24,7 +24,7 @@ struct NetlinkHelperForTest : NetlinkHelperBase {
   std::set<IpGenAddr> ignoredNeighbor;
   int deletions = 0;
 };
-// Knows the next hops that it is told.
+// The test sets the next hops directly.
 struct NexthopHelperForTest : NexthopHelperBase {
   bool isNexthop(Table::ArpEntry const& entry) const override { return nexthopHas(entry.key.addr); }
   KUV_SET(IpGenAddr, nexthop)
@@ -35,7 +35,7 @@ struct HelperFactoryForTest : HelperFactory {
     return nexthops ? nexthops : HelperFactory::createNexthopHelper(vrfCtx, vrf);
   }
   Ptr<NetlinkHelperForTest> const netlink = Pelmo::make<NetlinkHelperForTest>();
-  Ptr<NexthopHelperBase> nexthops;  // null: the status of the monitored ones
+  Ptr<NexthopHelperBase> nexthops;  // null: those in the monitored next-hop status
 };
 
 IntfId const et1("Ethernet1"), et2("Ethernet2");
@@ -153,13 +153,13 @@ TEST_F(Capacity, ConfiguredOnesAndNextHopsNeitherCountNorGo) {
   learned(2);
   learned(3);
   capacityIs("Ethernet1", {{1}});
-  nextHops->nextHopDel({ip(2), et1});  // before its load has begun
+  nextHops->nextHopDel({ip(2), et1});  // while the dispatcher is pending
   nextHops->nextHopIs({ip(2), et1});
   pass();
   EXPECT_EQ(counted(), Count{3});
   learned(4);
   EXPECT_EQ(kernel.deletedNeighbor.count(ip(4)), 1u);
-  nextHops->nextHopIs({ip(4), et1});  // somebody needs it now
+  nextHops->nextHopIs({ip(4), et1});  // it has become a next hop
   pass(30);
   EXPECT_EQ(kernel.deletions, 1);
   nextHops->nextHopDel({ip(4), et1});
@@ -184,7 +184,7 @@ TEST_F(Capacity, LinkLocalNextHopsAreKnownInBothForms) {
     nextHops->nextHopDel({form, et1});
     pass();
   }
-  config->arpIntfConfig("Ethernet1")->nbrCacheCapacityIs(ArpCacheCapacity{0, true});  // none of them counts
+  config->arpIntfConfig("Ethernet1")->nbrCacheCapacityIs(ArpCacheCapacity{0, true});  // excludes link-local neighbours
   pass();
   table->neighborEntryIs({{red, plain, et1}, EthAddr("02:00:00:00:00:07"), false, 1});
   pass();
@@ -226,7 +226,7 @@ TEST_F(Capacity, ThousandsTooManyAreDeletedOneByOne) {
   EXPECT_FALSE(kernel.deletedNeighbor.count(address(5'000)));
 }
 
-// Configuration, interface and VRF in every order, and an interface that moves.
+// The configuration, the interface and the VRF appear in every possible order. Then the interface moves to another VRF.
 TEST_F(Capacity, ItHoldsWhicheverPartComesLast) {
   learned(1);
   std::vector<std::function<void(bool)>> parts{
@@ -259,7 +259,7 @@ TEST_F(Capacity, ItHoldsWhicheverPartComesLast) {
   EXPECT_TRUE(status->arpIntfStatusHas(et1));
 }
 
-// Slices of one item, while rows and limits of both families come and go.
+// Rows and limits of both families change at random, while the tasks work in slices of one item.
 TEST_F(Capacity, EveryCountEqualsTheTable) {
   using Rows = Quarm::QuarmMap<Table::ArpEntry>;
   using Statuses = Kuv::Children<IntfId, Status>;
@@ -308,7 +308,7 @@ TEST_F(Capacity, EveryCountEqualsTheTable) {
   EXPECT_TRUE(status->arpIntfStatus().empty() && status->nbrIntfStatus().empty() && all->vrfState().empty());
 }
 
-// As when its link goes down, or is deleted.
+// The kernel itself deletes neighbours, for example when their link goes down or is deleted.
 TEST(NetlinkHelper, ANeighborThatHasLeftByItselfIsNoError) {
   Pelmo::Descriptor const socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE));
   Pelmo::TraceCapture const traces;

@@ -78,7 +78,7 @@ TEST_F(LimitedPort, TheNextAgentKnowsTheNextHopsBeforeItCounts) {
 }
 
 // The namespace disappears while the next hops are still being read, which takes several turns of the event loop.
-TEST_F(LimitedPort, NoLimitBeginsInANamespaceThatHasGoneMeanwhile) {
+TEST_F(LimitedPort, NoLimitStartsInANamespaceThatIsGone) {
   Kovkit::SlicesOfOne const slices;
   auto const nexthops = Pelmo::make<RibNextHop::RequestSet>();
   sw.at<Kuv::Dir>("arp/ribNextHop/request")->entityPtrIs("red", nexthops);
@@ -95,7 +95,7 @@ TEST_F(LimitedPort, NoLimitBeginsInANamespaceThatHasGoneMeanwhile) {
   EXPECT_FALSE(sw.agent->cacheCapacitySm()->all()->vrfCtxHas(red()->in.vrf.vrfId));
 }
 
-TEST_F(LimitedPort, WhoFoundNoMemoryIsWrittenOnceThereIsSome) {
+TEST_F(LimitedPort, RestoresRowsOnceMemoryIsFree) {
   auto const config = sw.at<Config>("arp/config")->arpIntfConfig("Ethernet1");
   config->arpCacheCapacityIs({});
   sw.start();
@@ -131,7 +131,7 @@ TEST_F(LimitedPort, TheLimitMovesWithThePort) {
   EXPECT_TRUE(sw.comes([&] { return counted() == 0; }));
 }
 
-TEST_F(LimitedPort, TheLimitIsThatOfThePresentVrfAndConfiguration) {
+TEST_F(LimitedPort, TheLimitFollowsTheVrfAndTheConfiguration) {
   sw.start();
   sw.pass(1);
   sw.vrfDel("red");

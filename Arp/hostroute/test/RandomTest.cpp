@@ -287,7 +287,7 @@ struct World {
 
 struct Random : testing::TestWithParam<unsigned> {};
 
-TEST_P(Random, HostRoutesAreWhatNeighborsRoutesLeaksAndSettingsSay) {
+TEST_P(Random, HostRoutesMatchNeighborsRoutesLeaksAndSettings) {
   World world(GetParam());
   world.start();
   for (auto& vrf : world.vrfs) world.begin(vrf);
@@ -325,7 +325,7 @@ TEST_P(Random, HostRoutesAreWhatNeighborsRoutesLeaksAndSettingsSay) {
 INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0u, 100u));
 
 // A damaged row of another process counts as unknown, so no copy is deleted because of it.
-TEST(HostRoutes, StandWhileLeaksAndRoutesCannotBeRead) {
+TEST(HostRoutes, StayWhileLeaksAndRoutesCannotBeRead) {
   Prefix const prefix("10.1.1.0/24");
   World world(0);
   auto const writtenElsewhere = []<class Table>(Table& table, auto rows, auto const& row) {

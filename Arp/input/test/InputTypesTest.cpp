@@ -5,7 +5,7 @@
 namespace {
 using namespace Arp;
 
-TEST(ConfigPerAfVrf, AnEntryWithoutInterfaceCountsWhereTheInterfaceHasNone) {
+TEST(ConfigPerAfVrf, UsesTheEntryWithoutInterfaceIfTheInterfaceHasNone) {
   IpGenAddr const v4("10.0.0.1"), v6("fe80::1");
   IntfId const none, ethernet1("Ethernet1");
   auto const permanent = ArpType(), dynamic = ArpType::dynamic();

@@ -87,7 +87,7 @@ InputConfigEntry entry(U8 source, IntfId intf = none, IpGenAddr const& addr = ad
   return {.addr = addr, .intfId = intf, .ethAddr = mac, .source = source, .type = type};
 }
 
-TEST_F(Pipeline, ANeighbourIsWhereItsInterfaceIs) {
+TEST_F(Pipeline, NeighborsMoveWithTheirInterface) {
   intfs->intfStatusIs(ethernet1)->vrfIs("red");
   neighbors->interfaceIs(ethernet1)->v4NeighborIs(address, mac);
   start();
@@ -109,7 +109,7 @@ TEST_F(Pipeline, ANeighbourIsWhereItsInterfaceIs) {
   EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.9"});
 }
 
-TEST_F(Pipeline, AWriterCountsWhileItHasASource) {
+TEST_F(Pipeline, IgnoresWritersWithoutASource) {
   start();
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   auto const config = writer("w", 50);
@@ -134,7 +134,7 @@ TEST_F(Pipeline, AWriterCountsWhileItHasASource) {
 }
 
 // While any writer configures a neighbour, the neighbour never leaves the output, whatever happens to the writers.
-TEST_F(Pipeline, WhatIsStillWantedStays) {
+TEST_F(Pipeline, KeepsNeighborsThatAreStillConfigured) {
   IpGenAddr const goes("10.0.0.1"), stays("10.0.0.2"), comes("10.0.0.3");
   start();
   auto const fill = [&](Ptr<InputConfig> const& config, std::vector<IpGenAddr> const& addrs) {
@@ -165,7 +165,7 @@ TEST_F(Pipeline, WhatIsStillWantedStays) {
   EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.2"}) << "a better writer has taken it over";
 }
 
-TEST_F(Pipeline, TheBestEntriesOfAnAddressStand) {
+TEST_F(Pipeline, KeepsThePreferredEntriesOfAnAddress) {
   struct Entry {
     char type;  // permanent or dynamic
     U8 source;
@@ -286,7 +286,7 @@ TEST_F(Pipeline, ARestartChangesOnlyWhatIsDifferent) {
   EXPECT_EQ(resolution->vrf("red"), vrf);
 }
 
-TEST_F(Pipeline, WhatWasThereBeforeIsInWhenItIsReady) {
+TEST_F(Pipeline, ContainsAllExistingEntriesWhenItIsReady) {
   for (bool const empty : {true, false}) {
     if (!empty) {
       intfs->intfStatusIs(ethernet1)->vrfIs("red");
@@ -330,7 +330,7 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   EXPECT_FALSE(status->vrfHas("red"));
 }
 
-TEST_F(Pipeline, ABadWriterHarmsNobodyElse) {
+TEST_F(Pipeline, ABadWriterDoesNotAffectTheOthers) {
   IpGenAddr const other("10.0.0.1"), third("10.0.0.2");
   Pelmo::TraceCapture const traces;
   auto const traced = [&](String const& text) {
@@ -354,7 +354,7 @@ TEST_F(Pipeline, ABadWriterHarmsNobodyElse) {
   EXPECT_EQ(at("red") + " " + at("red", other), "-:50 ");
 }
 
-TEST_F(Pipeline, ANewOneGoesOnWhereverTheLastOneEnded) {
+TEST_F(Pipeline, ANewPipelineContinuesWhereverTheLastOneEnded) {
   intfs->intfStatusIs(ethernet1)->vrfIs("red");
   auto const intf = neighbors->interfaceIs(ethernet1);
   writer("w", 50)->vrfIs("red")->ipv4Is(entry(50, none, IpGenAddr("10.0.0.1")));

@@ -31,7 +31,7 @@ struct MonitoredNexthops : testing::Test {
 };
 using Times = std::vector<int>;
 
-TEST_F(MonitoredNexthops, ASilentOneIsAskedForEverMoreRarely) {
+TEST_F(MonitoredNexthops, ASilentNextHopIsQueriedLessAndLessOften) {
   askFor(host);
   blue.pass(100);
   EXPECT_EQ(steps(), (Times{0, 4, 12, 28, 60, 92}));
@@ -46,7 +46,7 @@ TEST_F(MonitoredNexthops, ASilentOneIsAskedForEverMoreRarely) {
   EXPECT_EQ(steps(), Times());
 }
 
-TEST_F(MonitoredNexthops, OneIsAskedForAgainWhenItsNeighborGoes) {
+TEST_F(MonitoredNexthops, ANextHopIsQueriedAgainWhenItsNeighborIsRemoved) {
   for (Entry const& nexthop : {host, Entry{IpGenAddr("2001:db8::9"), e2}, Entry{IpGenAddr("fe80::9"), e2},
                                Entry{IpGenAddr("fe80:0:2::9"), e2}}) {
     SCOPED_TRACE(nexthop.ipGenAddr.stringValue());
@@ -77,7 +77,7 @@ TEST_F(MonitoredNexthops, OneLinkLocalAddressOnTwoInterfacesIsTwoHosts) {
   EXPECT_EQ(blue.kernel->asked, (Steps{{10, "fe80::9 on 2"}}));
 }
 
-TEST_F(MonitoredNexthops, AConfiguredNeighborNeedsNoAsking) {
+TEST_F(MonitoredNexthops, AConfiguredNeighborIsNotQueried) {
   IntfId const anyIntf;
   struct Case {
     Entry nexthop, neighbor;
@@ -110,7 +110,7 @@ TEST_F(MonitoredNexthops, AConfiguredNeighborNeedsNoAsking) {
   }
 }
 
-TEST_F(MonitoredNexthops, AMissingDeviceCostsOneStep) {
+TEST_F(MonitoredNexthops, AMissingDeviceIsTriedAgainInTheNextStep) {
   auto const device = blue.devices->intfStatusAndDeviceNameDel(e2);
   askFor(host);
   blue.pass(1);
@@ -262,7 +262,7 @@ TEST_F(RibNexthops, ANewMachineFindsWhatHasChangedMeanwhile) {
 
 // ---- the agent's own requests
 
-TEST_F(MonitoredNexthops, ANextHopStaysAsLongAsOneVrfStillAsksForIt) {
+TEST_F(MonitoredNexthops, ANextHopStaysWhileAnyVrfRequestsIt) {
   for (bool const blueFirst : {true, false}) {
     for (bool const redEnds : {true, false}) {
       SCOPED_TRACE(Kuv::format("blue first {} red ends {}", blueFirst, redEnds));

@@ -110,7 +110,7 @@ TEST_F(Nexthops, AConfiguredNeighborKeepsItsMac) {
   EXPECT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", "INCOMPLETE"); }));
 }
 
-TEST_F(Nexthops, AreAskedForInTheVrfOfTheirInterfaceInWhateverOrderItComes) {
+TEST_F(Nexthops, AreResolvedInTheVrfOfTheirInterfaceWhicheverPartComesLast) {
   auto const names = sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
   auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
   auto const vrfId = names->vrfNameToId("blue");
@@ -199,7 +199,7 @@ TEST_F(Nexthops, ARestartedAgentFindsWhatHasChangedMeanwhile) {
   EXPECT_EQ(std::count(left.begin(), left.end(), "10.0.2.9"), 0);
 }
 
-TEST_F(Nexthops, ALinkLocalOneIsAskedForAgainInEitherForm) {
+TEST_F(Nexthops, ALinkLocalNextHopIsResolvedAgainInEitherForm) {
   sw.start();
   for (auto const& nexthop : {plain, indexed}) {
     SCOPED_TRACE(nexthop.ipGenAddr.stringValue());

@@ -147,7 +147,7 @@ TEST(ProactiveArpInput, FilesEveryRequestWhereItBelongs) {
 }
 
 // The statuses stay when the agent ends. The state machine must not touch the requests of clients that it doesn't know.
-TEST(ProactiveArpInput, ARestartTakesOutWhatNoTableAsksForAndLeavesTheRestUntouched) {
+TEST(ProactiveArpInput, ARestartRemovesOnlyRequestsThatAreInNoTable) {
   Input bed;
   IntfId const intf("Ethernet1");
   bed.intfIs("Ethernet1", "blue");

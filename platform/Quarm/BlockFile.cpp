@@ -20,29 +20,29 @@
 namespace Quarm {
 
 struct BlockFile::Header {
-  std::uint64_t replaced;  // not 0: another file has this one's name, or none
+  std::uint64_t replaced;  // not 0: the file was replaced or deleted
   char text[96];           // "Quarm 1 arpEntry 10338022596733894246 262144"
-  std::uint64_t check;     // of the text
-  std::uint64_t rows;      // never too few: a killed writer may have left one too many
+  std::uint64_t check;     // the checksum of the text
+  std::uint64_t rows;      // may be one too high after a writer was killed, but never too low
   std::uint64_t unused;
 };
 
 struct BlockFile::Cell {
   static constexpr std::size_t words = 6, bytes = 8 * words;
-  std::uint64_t link;   // the next cell; in the first one also the block's size, in the upper half
-  std::uint64_t check;  // in the first one
+  std::uint64_t link;   // the next cell; in a block's first cell, the upper half is the block's size
+  std::uint64_t check;  // the block's checksum, only in its first cell
   std::uint64_t data[words];
 };
 
 namespace {
-constexpr std::uint32_t none = 0xFFFFFFFF;  // as a cell; a zeroed page of heads is no empty table
+constexpr std::uint32_t none = 0xFFFFFFFF;  // no cell; not 0, so that a zeroed page counts as damaged, not as empty
 constexpr std::uint32_t leastGrowth = 64, mostGrowth = 1024;
-constexpr std::uint32_t mostBuckets = 1 << 18;  // with more rows the blocks grow
+constexpr std::uint32_t mostBuckets = 1 << 18;  // with even more rows, the blocks get longer instead
 constexpr std::uint64_t factor = 0x9E3779B97F4A7C15;
 
 std::uint32_t cellOf(std::uint64_t head) { return static_cast<std::uint32_t>(head); }
 
-// What other processes write while this one reads it, or the other way round.
+// Access to words that one process may write while another one reads them.
 std::uint64_t get(std::uint64_t& word, std::memory_order order = std::memory_order_relaxed) {
   return std::atomic_ref(word).load(order);
 }
@@ -168,7 +168,8 @@ bool BlockFile::map(int file, std::size_t size, bool writable) {
   int const kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED;
   auto* const memory = mmap(nullptr, size, access, kind, file, 0);
   if (memory == MAP_FAILED) return false;
-  if (writable && file >= 0) madvise(memory, size, MADV_DONTFORK);  // readers are to hear when this process ends
+  // Readers are notified when the last mapping for writing is closed. A forked child must not delay that.
+  if (writable && file >= 0) madvise(memory, size, MADV_DONTFORK);
   memory_ = static_cast<char*>(memory);
   size_ = size;
   cells_ = static_cast<std::uint32_t>((size - tablesSize(buckets_)) / sizeof(Cell));
@@ -210,7 +211,7 @@ std::unique_ptr<BlockFile> BlockFile::local(std::uint32_t buckets) {
 }
 
 std::unique_ptr<BlockFile> BlockFile::make(String const& path, String const& kind, std::uint32_t buckets) {
-  unlink(path.c_str());  // a killed writer may have left it
+  unlink(path.c_str());  // a killed writer may have left a file there
   auto const file = openToWrite(path);
   std::unique_ptr<BlockFile> made(new BlockFile(path, kind, buckets));
   auto const size = tablesSize(buckets);
@@ -227,7 +228,7 @@ BlockFile::Examined BlockFile::examine(int file, String const& kind) {
   struct stat now {};
   if (fstat(file, &now) < 0) return {State::damaged};
   Examined found{State::damaged, static_cast<std::size_t>(now.st_size)};
-  if (found.size == 0) found.state = State::absent;  // somebody is about to make it
+  if (found.size == 0) found.state = State::absent;  // a writer is just creating it
   Header header;
   if (pread(file, &header, sizeof header, 0) != sizeof header) return found;
   Bytes const text(header.text, sizeof header.text);
@@ -256,12 +257,13 @@ std::unique_ptr<BlockFile> BlockFile::read(String const& path, String const& kin
   return nullptr;
 }
 
-// The header is damaged. With the right number of buckets there are rows; 0: with none.
+// Finds the number of buckets of a file with a damaged header, by trying which number makes a block readable. Returns 0
+// if none does.
 std::uint32_t BlockFile::guess(int file, String const& kind, std::size_t size, std::uint32_t least) {
   for (auto buckets = least; tablesSize(buckets) <= size; buckets *= 4) {
     BlockFile rows({}, kind, buckets);
     if (!rows.map(file, size, false)) return 0;
-    rows.writable_ = true;  // it has its whole size
+    rows.writable_ = true;  // keeps reach() from checking whether the file has grown
     Bytes block;
     for (std::uint32_t bucket = 0; bucket < buckets; ++bucket) {
       if (rows.load(bucket, block) == Found::yes) return buckets;
@@ -298,11 +300,10 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
 
 std::unique_ptr<BlockFile> BlockFile::widened() {
   if (rows() < widenAt_ || buckets_ >= mostBuckets) return nullptr;
-  widenAt_ *= 2;  // should there be no memory for it now
+  widenAt_ *= 2;  // if there is no memory now, the next attempt is made with twice as many rows
   return moveTo(4 * buckets_);
 }
 
-// Null: there is no memory for another one.
 std::unique_ptr<BlockFile> BlockFile::moveTo(std::uint32_t buckets) try {
   auto wider = path_.empty() ? local(buckets) : make(path_ + "~", kind_, buckets);
   if (!wider->take(*this)) {
@@ -334,13 +335,14 @@ void BlockFile::remove(String const& path, bool onlyTry) {
   retire(file.get());
 }
 
-// Tells those who still read it, at once, that it is no longer the one; the directory's notices would tell them later.
+// Marks a file as replaced. Its readers see that at once, but the directory's notifications only later.
 void BlockFile::retire(int file) {
   std::uint64_t const yes = 1;
   [[maybe_unused]] auto const told = pwrite(file, &yes, sizeof yes, offsetof(Header, replaced));
 }
 
-// The rows come in the order in which they stand here.
+// Copies all rows from the other file. They come in the order of this file's buckets, so each bucket is written only
+// once.
 bool BlockFile::take(BlockFile const& other) {
   String block;
   std::uint32_t bucket = 0;
@@ -382,7 +384,7 @@ void BlockFile::touch() const { utimensat(AT_FDCWD, path_.c_str(), nullptr, 0); 
 
 // ---- reading
 
-// The file may have grown since it was mapped.
+// Whether there is a cell with this number. If the file has grown since it was mapped, the rest is mapped first.
 bool BlockFile::reach(std::uint32_t cell) const {
   if (cell < cells_) return true;
   if (writable_) return false;
@@ -410,7 +412,8 @@ Found BlockFile::load(std::uint32_t bucket, Bytes& block) const {
   }
 }
 
-// False: damaged, or written meanwhile.
+// Reads the block to which the head points into block_. Returns false if the block is damaged, or was overwritten
+// meanwhile.
 bool BlockFile::copy(std::uint32_t bucket, std::uint64_t head) const {
   auto number = cellOf(head);
   if (!reach(number)) return false;
@@ -434,12 +437,12 @@ bool BlockFile::copy(std::uint32_t bucket, std::uint64_t head) const {
   return XXH3_64bits_withSeed(block_.data(), blockSize_, seed) == check;
 }
 
-// The file is copied as it is, in a tenth of the time in which its rows can be read: first the heads, then what they
-// lead to. A bucket whose head has moved meanwhile is read by itself.
+// Copies the file's bytes, first the heads and then the cells. This takes a tenth of the time that reading the rows
+// would take. Buckets whose heads have changed in between are then read one by one.
 std::unique_ptr<BlockFile> BlockFile::copied() const {
   std::unique_ptr<BlockFile> copy(new BlockFile({}, kind_, buckets_));
   if (!copy->map(-1, size_, true)) throw std::bad_alloc();
-  madvise(copy->memory_, size_, MADV_HUGEPAGE);  // else most of the time goes into page faults
+  madvise(copy->memory_, size_, MADV_HUGEPAGE);  // otherwise, page faults take most of the time
   Descriptor const file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
   auto const read = [&](std::size_t from, std::size_t to) {
     auto const size = pread(file.get(), copy->memory_ + from, to - from, static_cast<off_t>(from));
@@ -447,8 +450,8 @@ std::unique_ptr<BlockFile> BlockFile::copied() const {
     return size == static_cast<ssize_t>(to - from);
   };
   auto const tables = tablesSize(buckets_);
-  bool whole = inodeOf(file.get()) == inode_ && read(0, tables);  // else its name is another file's by now
-  reach(cells_);                                                  // it may have grown since it was mapped
+  bool whole = inodeOf(file.get()) == inode_ && read(0, tables);  // false if the file has been replaced
+  reach(cells_);                                                  // maps the rest of the file if it has grown
   if (!copy->resize(size_)) throw std::bad_alloc();
   whole = read(tables, size_) && whole;
 
@@ -480,8 +483,8 @@ bool BlockFile::store(std::uint32_t bucket, Bytes block, int added) {
   return true;
 }
 
-// Writes the block into the cells taken. Who sees one of them change must see, too, that it had been given up: the
-// fence is the other half of the one in load().
+// Writes the block into the cells that were taken for it. The fence belongs to the one in load(): a reader that sees
+// new data in a reused cell then also sees the new head of the bucket that used the cell before, and starts again.
 void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
   std::atomic_thread_fence(std::memory_order_release);
   auto seed = seedOf(salt_, bucket, head);
@@ -545,7 +548,7 @@ std::uint64_t BlockFile::lastWrite() const {
 
 unsigned BlockFile::repair() {
   header_.copy(memory_, header_.size());
-  writes_ = std::max(writes_, lastWrite());  // no version comes twice, even when the stamps are damaged
+  writes_ = std::max(writes_, lastWrite());  // no version is used twice, even if the stamps are damaged
   std::vector<bool> used(cells_);
   std::size_t rows = 0;
   unsigned emptied = 0;
@@ -563,7 +566,7 @@ unsigned BlockFile::repair() {
   }
   put(header().rows, rows);
   for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) {
-    if (stamp(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer's last write
+    if (stamp(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer left it incomplete
   }
   free_ = {};
   for (std::uint32_t number = 0; number < cells_; ++number) {

@@ -1,22 +1,24 @@
-// The file of one collection of rows: shared memory that one process writes while others read it, without locks, and
-// that is whole whenever its writer is killed.
+// Stores a collection of rows in a file in shared memory. One process writes the file while others read it, without
+// locks. The file is consistent at every moment, even if its writer is killed.
 //
-// A key's hash names its bucket, and all rows of a bucket are one block, which never changes once it is published. A
-// write builds the bucket's next block in free cells, swings the bucket's head to it with one 64-bit store, and frees
-// the old cells. A reader copies the block and looks at the head again: when that has moved, it begins anew. A killed
-// writer has left the old block or the new one; what it had taken from the free cells is found by the next writer,
-// which reads every block once.
+// The hash of a row's key selects a bucket. All rows of a bucket are stored together, as one block, which never changes
+// after it is published. To write a row, the writer builds a new block in free cells, makes the bucket's head point to
+// it with one 64-bit store, and frees the cells of the old block. A reader copies the block, and then reads the head
+// again. If the head has changed, it starts again. After a writer was killed, each bucket has either its old or its new
+// block. The next writer finds out which cells are free by reading all blocks once.
 //
-//   header   what the collection is and how many buckets it has; the number of rows
-//   heads    8 bytes a bucket: the block's first cell, the number of the write that put it there
-//   stamps   8 bytes for 16 buckets: the number of the last write, doubled; odd once it is complete
-//   cells    64 bytes: the next cell, 48 bytes of the block; in the first also the block's size and checksum
+//   header   the type of the rows, the number of buckets, the number of rows
+//   heads    8 bytes for each bucket: the first cell of its block, and the number of the write that published the block
+//   stamps   8 bytes for every 16 buckets: twice the number of the last write, plus 1 if that write is complete
+//   cells    64 bytes each: the number of the next cell, and 48 bytes of the block. The first cell also contains the
+//            block's size and checksum
 //
-// A file begins small. When it has as many rows as buckets they move into a wider one, which takes its name as the next
-// writer's would.
+// A new file is small. When it has as many rows as buckets, the rows are moved to a file with more buckets, which then
+// gets the old file's name. Readers notice this and open the new file, as they do when a new writer has created one.
 //
-// The checksum covers the head, the bucket and the numbers of the cells, so damage shows wherever it strikes. Rows
-// stand in the order of their hashes, then their keys: a file with another number of buckets has the same order.
+// The checksum includes the head, the bucket and the numbers of the cells, so damage to any of these is found, too.
+// Rows are sorted by the hashes of their keys, then by their keys. So their order does not depend on the number of
+// buckets.
 #pragma once
 
 #include "Pelmo/Descriptor.h"
@@ -28,9 +30,9 @@ namespace Quarm {
 using Pelmo::Descriptor;
 
 std::uint64_t hashOf(Bytes bytes);
-char const* reasonOf(int error);  // why a file cannot be written, in words
+char const* reasonOf(int error);  // explains why a file cannot be written
 
-// A packed key, ordered as rows are: by its hash first.
+// A packed key. Keys are ordered like the rows: by their hashes first.
 struct Place {
   explicit Place(Bytes key) : hash(hashOf(key)), key(key) {}
   auto operator<=>(Place const&) const = default;
@@ -38,7 +40,8 @@ struct Place {
   Bytes key;
 };
 
-// A row in a block: the sizes of its key and of itself, then the row, which begins with its key.
+// Reads the rows of a block. A row is stored as the size of its key, its own size, and then the row, which begins with
+// its key.
 class Rows {
  public:
   static constexpr std::size_t mostBytes = 48 * 1024;  // of a row
@@ -49,7 +52,7 @@ class Rows {
   bool empty() const { return rest_.empty(); }
   std::size_t size() const { return rest_.size(); }  // in bytes
   Row first() const;
-  std::size_t firstSize() const;  // with what stands before it
+  std::size_t firstSize() const;  // including the two sizes before it
   void pop() { rest_.remove_prefix(firstSize()); }
   static void add(String& block, Bytes key, Bytes row);
 
@@ -57,17 +60,17 @@ class Rows {
   Bytes rest_;
 };
 
-// The cells that no block uses. Those that were one block are given to one of the same length again, so that they stay
-// neighbours in memory: that saves a reader a third of its time.
+// The cells that no block uses. The cells of a freed block are reused for a block of the same length. So the cells of a
+// block stay side by side in memory, which saves a third of the time for reading.
 class FreeCells {
  public:
   std::size_t size() const { return size_; }
-  void add(std::vector<std::uint32_t> const& cells);  // of one block
-  void add(std::uint32_t cell) {                      // never used; in ascending order
+  void add(std::vector<std::uint32_t> const& cells);  // the cells of one block
+  void add(std::uint32_t cell) {                      // a single cell; add these in ascending order
     runs_[0].push_back(cell);
     ++size_;
   }
-  void take(std::size_t count, std::vector<std::uint32_t>& cells);  // there must be as many
+  void take(std::size_t count, std::vector<std::uint32_t>& cells);  // at least `count` cells must be free
 
  private:
   std::array<std::vector<std::uint32_t>, 5> runs_;  // by length; 0: all others
@@ -79,36 +82,38 @@ class BlockFile {
   static constexpr std::uint32_t bucketsInStamp = 16;
   enum class State : std::uint8_t { good, absent, foreign, damaged };
 
-  // kind says what the rows are: the collection's name and its fields. Null unless the state is good.
+  // Opens a file for reading. `kind` stands for the type of the rows: the name of the collection, and a hash of its
+  // fields. Returns null unless the state is good.
   static std::unique_ptr<BlockFile> read(String const& path, String const& kind, State& state);
-  // Finds the rows of an earlier writer. Throws Kuv::Errno, EWOULDBLOCK when another process writes it.
+  // Opens or creates a file for writing, and keeps the rows of an earlier writer. Throws Kuv::Errno, with the error
+  // EWOULDBLOCK if another process is writing the file.
   static std::unique_ptr<BlockFile> write(String const& path, String const& kind, std::uint32_t buckets);
   static std::unique_ptr<BlockFile> local(std::uint32_t buckets);  // in this process's memory only
-  static void remove(String const& path, bool onlyTry);            // throws as write does
+  static void remove(String const& path, bool onlyTry);            // throws like write(); onlyTry: removes nothing
   BlockFile(BlockFile const&) = delete;
   ~BlockFile();
 
   std::uint32_t buckets() const { return buckets_; }
   std::uint32_t bucketOf(std::uint64_t hash) const { return static_cast<std::uint32_t>((hash >> 32) * buckets_ >> 32); }
   std::uint64_t stamp(std::uint32_t bucket) const;
-  std::uint64_t version(std::uint32_t bucket) const;  // of its block: no two have the same
-  std::uint64_t loaded() const { return loaded_; }    // the version that load() found last
+  std::uint64_t version(std::uint32_t bucket) const;  // identifies the bucket's current block
+  std::uint64_t loaded() const { return loaded_; }    // the version of the block that load() read last
   std::size_t rows() const;
-  bool named() const;                                    // false: another file has its name, or none
-  bool replaced() const;                                 // the same, as its next writer tells; costs nothing
-  bool lost() const { return lost_; }                    // the same, found out while it was read: begin again
-  Found load(std::uint32_t bucket, Bytes& block) const;  // the block stands until the next call
+  bool named() const;                                    // false: its name belongs to another file now, or to none
+  bool replaced() const;                                 // whether a writer has marked it as replaced (a fast check)
+  bool lost() const { return lost_; }                    // load() found that it was replaced: open the new file
+  Found load(std::uint32_t bucket, Bytes& block) const;  // the block is valid until the next call
 
-  std::unique_ptr<BlockFile> copied() const;                 // in this process's memory only; it may be written
-  std::unique_ptr<BlockFile> moveTo(std::uint32_t buckets);  // takes its place; null: there is no memory for it
+  std::unique_ptr<BlockFile> copied() const;                 // a writable copy, only in this process's memory
+  std::unique_ptr<BlockFile> moveTo(std::uint32_t buckets);  // returns the file that replaces this one; null: no memory
 
-  // For the writer.
-  bool store(std::uint32_t bucket, Bytes block, int added);  // added: rows; false, with errno: there is no room
-  bool headerStands() const;                                 // false: something has written over it
-  unsigned repair();                                         // empties what cannot be read, and gives the number of it
-  void touch() const;                                        // the other processes' sign to look
-  bool hasRoom();                                            // for what store refused last
-  std::unique_ptr<BlockFile> widened();                      // what takes its place; null: it stays
+  // Only for the writer.
+  bool store(std::uint32_t bucket, Bytes block, int added);  // added: change of rows(); false, with errno: not written
+  bool headerStands() const;                                 // false: the header was overwritten
+  unsigned repair();                                         // empties the unreadable buckets; returns their number
+  void touch() const;                                        // notifies the other processes
+  bool hasRoom();                                            // whether the last write that failed would succeed now
+  std::unique_ptr<BlockFile> widened();                      // the larger file that replaces it; null: not replaced
 
  private:
   struct Header;
@@ -144,9 +149,9 @@ class BlockFile {
 
   String path_;  // empty: local
   String const kind_;
-  String const header_;  // as it stands in the file, up to the number of rows
+  String const header_;  // what the file must begin with, up to the number of rows
   std::uint32_t const buckets_;
-  std::uint64_t const salt_;  // of all checksums: the blocks of another kind of file are none
+  std::uint64_t const salt_;  // part of all checksums, so that blocks of other types of rows are invalid
   std::uint64_t inode_ = 0;
   bool writable_ = true;
 
@@ -155,7 +160,7 @@ class BlockFile {
   mutable std::uint32_t cells_ = 0;
   mutable bool lost_ = false;
 
-  // The block read last, and its cells. It is good for as long as its head stands.
+  // The block that was read last, and its cells. They are valid until the bucket's head changes.
   mutable std::vector<std::uint64_t> block_;
   mutable std::vector<std::uint32_t> blockCells_;
   mutable std::size_t blockSize_ = 0;
@@ -163,14 +168,14 @@ class BlockFile {
   mutable std::uint32_t blockBucket_ = 0;
   mutable std::uint64_t loaded_ = 0;
 
-  // The writer's own.
+  // Used only by the writer.
   WriteLock lock_;
   FreeCells free_;
   std::vector<std::uint32_t> cellsTaken_;  // for the block that is being written
-  std::size_t reserve_ = 1;  // as many cells as the largest block: so a deletion finds room when memory is used up
-  std::size_t lacking_ = 0;  // cells that were to be free at the last refusal
+  std::size_t reserve_ = 1;  // cells kept free for deletions when memory is used up: as many as the largest block has
+  std::size_t lacking_ = 0;  // free cells that the last write needed
   std::uint64_t writes_ = 0;
-  std::size_t widenAt_;  // rows
+  std::size_t widenAt_;  // the number of rows at which a larger file is needed
 };
 
 }  // namespace Quarm

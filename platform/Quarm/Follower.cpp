@@ -5,10 +5,10 @@
 namespace Quarm {
 
 namespace {
-// As versions of a block that no file has.
+// Special values in version_. No block in a file has these versions.
 constexpr std::uint64_t other = 0, unreadable = 1;
 
-// Adds the keys that have another row in b than in a, or have one in one of them only.
+// Adds the keys of all rows that differ between a and b, or exist in only one of them.
 void addDifferences(Bytes a, Bytes b, Follower::Keys& changed) {
   Rows left(a), right(b);
   while (!left.empty() || !right.empty()) {
@@ -35,14 +35,15 @@ Follower::Follower(BlockFile const* file) {
   if (!file) return;
   version_.resize(file->buckets());
   stamp_.resize(file->buckets() / BlockFile::bucketsInStamp);
-  // Before the rows: what comes meanwhile is compared later.
+  // Stamps and versions are read before the rows, so that the next comparison finds what was written in between.
   for (std::uint32_t i = 0; i < stamp_.size(); ++i) stamp_[i] = file->stamp(i * BlockFile::bucketsInStamp);
   for (std::uint32_t i = 0; i < version_.size(); ++i) version_[i] = file->version(i);
   known_ = file->copied();
 }
 
 void Follower::moveTo(BlockFile const* file) {
-  // Who reads while there is no file, or one that is damaged, finds less than is known.
+  // While there was no file, or a damaged one, this process could read fewer rows than the copy contains. So all rows
+  // of the copy count as changed. They also do if the new file has fewer buckets, because such a file began empty.
   bool const damaged = std::find(version_.begin(), version_.end(), unreadable) != version_.end();
   bool const less = std::exchange(hidden_, false) || !file || damaged;
   if (known_ && (less || file->buckets() < known_->buckets())) gone_.push_back(std::move(known_));

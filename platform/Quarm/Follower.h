@@ -1,11 +1,12 @@
-// Finds out what another process has changed in a table, so that this process's watchers can be told.
+// Finds the rows that another process has changed in a table, so that this process's watchers can be called.
 //
-// It keeps a copy of the table as the watchers know it, and compares the buckets that have got another block since.
-// Many changes of a row so are one difference, and none is lost, whatever becomes of the writer. The copy is taken at
-// once, as the memory stands there; everything else is done in slices.
+// It keeps a copy of the table as the watchers know it, and compares all buckets that have got another block since
+// then. So several changes of a row count as one, and no change is lost, even if the writer is killed. The copy is made
+// in one go, by copying the file's memory. All comparisons are done in slices.
 //
-// Reads are live and may be ahead of that: a row that was read may be as before when its turn comes, and no difference
-// would show. So what is read is compared at once, and known from then on.
+// This process always reads the current rows, which may be newer than the copy. If the writer then restored a row's old
+// value, the comparison would find no difference, and no watcher would be called, although another value had been read.
+// So each block is compared as soon as it is read, and then replaces the one in the copy.
 #pragma once
 
 #include <deque>
@@ -17,24 +18,25 @@ namespace Quarm {
 
 class Follower {
  public:
-  using Keys = std::set<std::pair<std::uint64_t, String>>;  // packed, with their hashes: in the order of the rows
-  explicit Follower(BlockFile const* file);                 // what is there now is known; null: there is no file yet
-  void moveTo(BlockFile const* file);                       // another file has taken the place of the last
-  void cannotRead() { hidden_ = true; }                     // another one has, but cannot be read yet
+  using Keys = std::set<std::pair<std::uint64_t, String>>;  // packed, with their hashes, so in the order of the rows
+  explicit Follower(BlockFile const* file);                 // its present rows count as known; null: there is no file
+  void moveTo(BlockFile const* file);                       // the file was replaced by this one; null: it was removed
+  void cannotRead() { hidden_ = true; }                     // the file was replaced, but the new one cannot be read yet
   void seen(BlockFile const& file, std::uint32_t bucket, Found found, Bytes block, Keys& changed);
-  // Adds keys until there are as many as that, or it has read as many times 16 blocks. False: there may be more.
+  // Adds the keys of changed rows, until there are `most` keys or 16 times as many blocks have been read. Returns false
+  // if there may be more.
   bool compare(BlockFile const* file, Keys& changed, std::size_t most);
 
  private:
   bool compareGone(Keys& changed, std::size_t most);
 
-  std::unique_ptr<BlockFile> known_;    // with as many buckets as the file; null: there is none
-  std::vector<std::uint64_t> version_;  // of each bucket's block in the file, when it was copied from there
+  std::unique_ptr<BlockFile> known_;    // the copy, with as many buckets as the file; null: there is no file
+  std::vector<std::uint64_t> version_;  // of each bucket's block, when it was copied from the file
   std::vector<std::uint64_t> stamp_;
-  std::size_t at_ = 0;                           // the next of these
-  std::deque<std::unique_ptr<BlockFile>> gone_;  // known, and to be told whatever has become of it
-  std::uint32_t goneAt_ = 0;                     // the next bucket
-  bool hidden_ = false;                          // for a while nothing could be read
+  std::size_t at_ = 0;                           // the next stamp to compare
+  std::deque<std::unique_ptr<BlockFile>> gone_;  // earlier copies; all their rows count as changed
+  std::uint32_t goneAt_ = 0;                     // the next bucket of the first of these
+  bool hidden_ = false;                          // the file that replaced the last one could not be read
 };
 
 }  // namespace Quarm

@@ -59,7 +59,7 @@ Packing const& Packing::ofFields(void const* sample, Field const* fields, std::s
       run.offset += static_cast<std::uint32_t>(offset);
       auto* const last = made.runs_.empty() ? nullptr : &made.runs_.back();
       if (last && last->kind == Run::plain && run.kind == Run::plain && last->offset + last->size == run.offset) {
-        last->size += run.size;  // side by side in memory, too
+        last->size += run.size;  // adjacent in memory, so they are copied together
       } else {
         made.runs_.push_back(run);
       }
@@ -97,7 +97,7 @@ void Packing::take(Bytes& in, void* value) const {
       auto const size = takeSize(in);
       *reinterpret_cast<String*>(at) = takeBytes(in, size);
     } else {
-      auto const count = std::min(takeSize(in), in.size());  // an item takes a byte at least
+      auto const count = std::min(takeSize(in), in.size());  // an item takes at least one byte
       auto* const items = static_cast<char*>(run.of->resize(at, count));
       for (std::size_t i = 0; i < count; ++i) run.of->item().take(in, items + i * run.of->itemSize);
     }

@@ -1,11 +1,11 @@
-// Rows as bytes.
+// Converts rows to bytes and back.
 //
-// A row is a struct with KUV_FIELDS. Packed, its fields stand one after the other; texts and lists stand behind their
-// length, anything else as its plain bytes. So a row whose fields hold nothing but numbers and addresses is copied in
-// two or three runs, and since the first field is the key, a packed row begins with its packed key.
+// A row is a struct with KUV_FIELDS. Its packed form consists of its fields, one after the other. Texts and lists are
+// preceded by their length; all other fields are copied as they are in memory. So a row that contains only numbers and
+// addresses is copied in two or three pieces. Because the first field is the key, a packed row begins with its packed
+// key.
 //
-// How a type stands in memory is worked out once, when it is first asked for; everything else is the same code for all
-// types.
+// The memory layout of a type is determined once, when it is first needed. All other code is the same for all types.
 #pragma once
 
 #include <memory>
@@ -25,24 +25,24 @@ class Packing {
     void const* at;
     Packing const& (*packing)();
   };
-  struct List {  // a vector, whatever its items are
+  struct List {  // a vector with items of any type
     Packing const& (*item)();
     std::size_t itemSize;
     std::pair<void const*, std::size_t> (*items)(void const* list);
     void* (*resize)(void* list, std::size_t count);
   };
-  // Each is made once and stays.
+  // Called once for each type. The results are never deleted.
   static Packing const& ofPlain(std::size_t size);
   static Packing const& ofText();
   static Packing const& ofList(List const& list);
   static Packing const& ofFields(void const* sample, Field const* fields, std::size_t count, char const* names);
 
-  String const& layout() const { return layout_; }  // names and sizes of all fields: another one packs otherwise
+  String const& layout() const { return layout_; }  // the names and sizes of all fields; they determine the packed form
   void pack(String& out, void const* value) const;
   void unpack(Bytes in, void* value) const { take(in, value); }
 
  private:
-  struct Run {  // in memory: size plain bytes, a text or a list
+  struct Run {  // a piece of the struct in memory: plain bytes, a text or a list
     enum Kind : std::uint8_t { plain, text, list } kind;
     std::uint32_t offset, size;
     List const* of;

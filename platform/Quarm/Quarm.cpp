@@ -10,11 +10,11 @@
 namespace Quarm {
 
 namespace {
-constexpr std::uint32_t usualCapacity = 128;  // it grows
+constexpr std::uint32_t usualCapacity = 128;  // tables grow when needed
 
-// Where a key's row stands in its block, or would stand.
+// The place of a key's row in its block, or the place where it would be inserted.
 struct Slot {
-  std::size_t at, size;  // size 0: it is not there
+  std::size_t at, size;  // size 0: there is no such row
   Bytes row;
 };
 Slot slotOf(Bytes block, Place const& place) {
@@ -38,30 +38,30 @@ struct QuarmMapBase::State {
   Impl::RowType const& type;
   Packing const& key;
   Packing const& row;
-  String const kind;  // what a file must hold to be this collection
+  String const kind;  // identifies the files that contain such rows
 
-  // For traces.
+  // The table's name in traces.
   String const& called(String const& name) const { return path.empty() ? name : path; }
 
-  String path;         // empty: it is only this process's
-  bool writes = true;  // only this process does
+  String path;         // empty: the table exists only in this process
+  bool writes = true;  // this process writes the table, and no other one does
   std::unique_ptr<BlockFile> file;
   BlockFile::State fileState = BlockFile::State::absent;
 
   bool watched = false;
-  std::unique_ptr<Follower> follower;  // while another process writes what is watched here
-  Follower::Keys changed;              // they are still to be told
-  Follower::Keys::value_type told;     // the last of them
+  std::unique_ptr<Follower> follower;  // exists while another process writes a table with watchers here
+  Follower::Keys changed;              // the keys for which watchers are still to be called
+  Follower::Keys::value_type told;     // the last key for which they were called
 
   Kuv::Signal<> written;
   bool rung = true;
-  bool refused = false, damaged = false;  // traced already
+  bool refused = false, damaged = false;  // already traced
   Kuv::Signal<> incomplete, unreadable;
-  bool lacks = false;    // and has been told
-  String packed, block;  // kept for their memory
+  bool lacks = false;    // rows are missing, and incomplete was called
+  String packed, block;  // members, so that their memory is reused
 };
 
-// A row to unpack into.
+// An empty row that other rows can be unpacked into.
 struct QuarmMapBase::Scratch {
   explicit Scratch(Impl::RowType const& type) : row(type.make()), key(type.keyOf(row)), type(type) {}
   Scratch(Scratch const&) = delete;
@@ -79,7 +79,7 @@ QuarmMapBase::~QuarmMapBase() = default;
 
 // ---- reading
 
-// What is to be read now. A reader finds the file when there is one, and the one that takes its place.
+// The file to read now. A reader opens the file as soon as it exists, and opens the new one when it has been replaced.
 BlockFile* QuarmMapBase::file() const {
   auto& s = *state_;
   if (s.writes || (s.file && !s.file->replaced())) return s.file.get();
@@ -92,11 +92,11 @@ BlockFile* QuarmMapBase::file() const {
   return s.file.get();
 }
 
-// False: it is damaged, or this process has no descriptor for it.
+// False: the file is damaged, or no descriptor is free.
 bool QuarmMapBase::readable() const { return state_->writes || state_->fileState != BlockFile::State::damaged; }
 
 Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const {
-  // Readers that begin later need it, though this process does not.
+  // This process does not need the header any more, but readers that open the file later do.
   if (state_->writes && !file.headerStands()) doCorruptionDetected(state_->called(name()) + ": its header is damaged");
   auto const found = file.load(bucket, block);
   if (found != Found::yes) block = {};
@@ -138,7 +138,7 @@ bool QuarmMapBase::seek(void const* key, bool after, void* row) const {
   s.packed.clear();
   if (key) s.key.pack(s.packed, key);
   Place const place(s.packed);
-  bool first = key;  // in later buckets every row is behind the key
+  bool first = key;  // in later buckets, all rows come after the key
   for (auto bucket = key ? file->bucketOf(place.hash) : 0; bucket < file->buckets(); ++bucket, first = false) {
     Bytes block;
     auto const found = load(*file, bucket, block);
@@ -209,7 +209,7 @@ bool QuarmMapBase::erase(void const* key, void* row) {
   read(place.hash, block);
   auto const slot = slotOf(block, place);
   if (!slot.size) {
-    if (s.damaged) tell(key);  // damage may have taken it, and nobody has been told
+    if (s.damaged) tell(key);  // damage may have removed the row without calling the watchers
     return false;
   }
   s.row.unpack(slot.row, row);
@@ -226,7 +226,7 @@ void QuarmMapBase::delAll() {
   for (bool more = seek(nullptr, false, old.row); more; more = seek(old.key, true, old.row)) erase(old.key, old.row);
 }
 
-// The block that was built takes the place of its bucket's last.
+// Replaces the bucket's block by the one that was built in State::block. Enlarges the file if needed.
 bool QuarmMapBase::replace(std::uint64_t hash, int added) {
   auto& s = *state_;
   if (!s.file->store(s.file->bucketOf(hash), s.block, added)) return refuse(reasonOf(errno));
@@ -292,7 +292,7 @@ void QuarmMapBase::rowTreeIs(String const& name, Kuv::Tree const& part) {
   if (part.kind == Kuv::Tree::Kind::nothing) return void(erase(wanted.key, now.row));
   find(wanted.key, wanted.row);
   type.text.read(part, wanted.row);
-  Kuv::Impl::fromText(name, wanted.key, type.keyText);  // it stands under this one, whatever it says
+  Kuv::Impl::fromText(name, wanted.key, type.keyText);  // a different key inside the row is ignored
   put(wanted.row);
 }
 
@@ -301,7 +301,7 @@ void QuarmMapBase::rowTreeIs(String const& name, Kuv::Tree const& part) {
 void QuarmMapBase::create(String const& path, std::uint32_t capacity) {
   auto& s = *state_;
   auto file = BlockFile::write(path, s.kind, std::bit_ceil(std::max(capacity ? capacity : usualCapacity, 128U)));
-  if (s.follower) {  // what earlier writers did and nobody here has been told of
+  if (s.follower) {  // collect earlier writers' changes that the watchers do not know yet
     if (!s.file || !s.file->named()) s.follower->moveTo(file.get());
     s.follower->compare(file.get(), s.changed, std::numeric_limits<std::size_t>::max());
     s.follower.reset();
@@ -309,7 +309,7 @@ void QuarmMapBase::create(String const& path, std::uint32_t capacity) {
   s.file = std::move(file);
   s.path = path;
   s.writes = true;
-  s.file->touch();  // it may have repaired something
+  s.file->touch();  // opening it may have repaired damage
 }
 
 void QuarmMapBase::attach(String const& path) {
@@ -343,7 +343,7 @@ void QuarmMapBase::follow() const {
   s.watched = true;
   while (!s.writes && !s.follower) {
     s.follower = std::make_unique<Follower>(file());
-    if (s.file && s.file->lost()) s.follower.reset();  // a wider one has just taken its place
+    if (s.file && s.file->lost()) s.follower.reset();  // a larger file has just replaced it
   }
 }
 
@@ -358,7 +358,7 @@ bool QuarmMapBase::deliver(std::size_t& most) {
   }
   Scratch const at(s.type);
   for (; !s.changed.empty() && most > 0; --most) {
-    auto next = s.changed.upper_bound(s.told);  // so that each one's turn comes
+    auto next = s.changed.upper_bound(s.told);  // continues after the last key, so that no key waits for ever
     if (next == s.changed.end()) next = s.changed.begin();
     s.told = s.changed.extract(next).value();
     s.key.unpack(s.told.second, at.key);

@@ -1,4 +1,4 @@
-// Tables: collections of rows in shared memory, which one process writes and others read while it runs.
+// Keeps tables in shared memory. One process writes a table, while others read it.
 //
 //   struct ArpEntry {
 //     ArpKey key;
@@ -10,21 +10,22 @@
 //     QUARM_ROWS(ArpEntry, arpEntry)
 //   };
 //
-// A row is a value; its first field is its key. The line gives the operations of a KUV_MAP (x stands for the name):
+// A row is a struct, and its first field is its key. QUARM_ROWS declares a collection of rows, with the operations of a
+// KUV_MAP (x stands for its name):
 //
-//   x(), x().from(key)   to walk, in an order of the table's own that no write changes; every step survives every write
-//   x(key), xHas(key)    a copy of the row, or the default value
-//   xFind(key, row)      also tells a row that cannot be read from one that is absent
+//   x(), x().from(key)   iterates over the rows in a fixed order (not that of the keys); rows may change meanwhile
+//   x(key), xHas(key)    a copy of the row, or the default value if there is none; whether the row exists
+//   xFind(key, row)      also distinguishes a row that cannot be read from a row that does not exist
 //   xIs(row), xDel(key), xDelAll()
 //   xChanged             the key of each row that was added, changed or removed
 //
-// Once xIs returns every process sees the row. Watchers in the writing process are called inside the write, those in
-// other processes on a later turn of their loop; several changes of a row may then be one notice, and a handler may
-// read a newer row than the one it was told of. A table that was never mounted (SharedMem.h) is an object of this
-// process only.
+// When xIs returns, all processes can read the row. Watchers in the writing process are called before xIs returns.
+// Watchers in other processes are called in a later turn of their event loop. They may be called once for several
+// changes of a row, and may find a newer row than the one that caused the call. A table that is not mounted
+// (SharedMem.h) exists only in this process.
 //
-// Rows are packed, found and kept behind one interface for all types, so that a declaration costs the compiler next to
-// nothing.
+// The code that packs, finds and stores rows is the same for all types, so a declaration takes very little compile
+// time.
 #pragma once
 
 #include "Kuv/Entity.h"
@@ -39,7 +40,7 @@ class BlockFile;
 enum class Found : std::uint8_t { no, yes, unreadable };
 
 namespace Impl {
-struct RowType {  // what the common code must know of a row
+struct RowType {  // what the common code needs to know about a type of rows
   Packing const& (*keyPacking)();
   Packing const& (*packing)();
   Kuv::ValueType const& keyText;
@@ -56,34 +57,41 @@ template <class Row> auto& keyOf(Row& row) { return row.kuvFields(First()); }
 }  // namespace Impl
 template <class Row> using KeyOf = std::remove_cvref_t<decltype(Impl::keyOf(std::declval<Row&>()))>;
 
-// One collection, whatever its rows are: keys and rows are handed over by their addresses.
+// A collection with rows of any type. Keys and rows are passed as untyped pointers.
 class QuarmMapBase : public Kuv::Member {
  public:
   ~QuarmMapBase() override;
   std::size_t size() const;
   bool writable() const;
   void delAll();
-  // Traces the first one. The writing process also removes what cannot be read.
+  // Handles damage. Only the first message is traced. The writing process also removes the rows that cannot be read,
+  // and calls incomplete().
   void doCorruptionDetected(String const& message) const;
 
-  // For the one who mounts it. create throws Kuv::Errno and changes nothing then.
-  void create(String const& file, std::uint32_t capacity);  // writes it from now on
-  void attach(String const& file);                          // reads it, now or once it is there
-  void resign();                                            // writes no more and tells nothing, but reads on
-  Kuv::Signal<> const& written() const;                     // the first write since the last ring()
-  void ring();                                              // wakes the other processes
-  Kuv::Signal<> const& incomplete() const;                  // a write found no memory, or damage has cost rows: told
-  bool hasRoom();                                           // once until this is true; then it is to be written again
-  bool deliver(std::size_t& most);                          // tells what another process wrote; false: there is more
-  Kuv::Signal<> const& unreadable() const;                  // its file could not be read: try deliver() again
+  // Called by the code that mounts tables (SharedMem.h). If create fails, it throws Kuv::Errno and changes nothing.
+  void create(String const& file, std::uint32_t capacity);  // this process writes the table from now on
+  void attach(String const& file);                          // reads the table, as soon as its file exists
+  void resign();                                            // stops writing and calling watchers, but can still read
+  Kuv::Signal<> const& written() const;                     // called at the first write after each ring()
+  void ring();                                              // notifies the other processes of the writes
+  // Called when rows are missing, because there was no memory for a write or because of damage. It is not called again
+  // until hasRoom() has returned true. Then the missing rows can be written.
+  Kuv::Signal<> const& incomplete() const;
+  bool hasRoom();
+  // Calls the watchers for at most `most` rows that another process has changed, and reduces `most` by their number.
+  // Returns false if there may be more changes.
+  bool deliver(std::size_t& most);
+  Kuv::Signal<> const& unreadable() const;  // the file could not be read; call deliver() again later
 
  protected:
   explicit QuarmMapBase(Impl::RowType const& type);
-  Found find(void const* key, void* row) const;             // row: null, or filled
-  bool seek(void const* key, bool after, void* row) const;  // the next row from the key on; null: the first one
-  bool put(void const* row);                                // false: refused
-  bool erase(void const* key, void* row);                   // false: it is not there
-  void follow() const;                                      // from now on other processes' changes are told
+  Found find(void const* key, void* row) const;  // fills the row if it is found; row may be null
+  // Finds the row with this key or, if there is none or `after` is set, the next one. If key is null, finds the first
+  // row.
+  bool seek(void const* key, bool after, void* row) const;
+  bool put(void const* row);               // false: the row was not written
+  bool erase(void const* key, void* row);  // false: nothing was removed
+  void follow() const;                     // also calls watchers for other processes' changes from now on
   virtual void tell(void const* key) const = 0;
 
   Kuv::Tree tree() const override;
@@ -107,9 +115,9 @@ class QuarmMapBase : public Kuv::Member {
 class Table : public Kuv::Entity {
  public:
   explicit Table(String name = {}) : name_(std::move(name)) {}
-  String const& name() const { return name_; }  // as given, or the last part of its path
+  String const& name() const { return name_; }  // as given, or the last part of the table's path
   bool writable() const;
-  virtual void handleMounted() {}  // this process writes it now; an earlier writer's rows are there
+  virtual void handleMounted() {}  // this process can write the table now, and has the rows of earlier writers
 
  private:
   friend class QuarmMapBase;
@@ -149,7 +157,7 @@ template <class Row> class QuarmMap : public QuarmMapBase {
  private:
   friend class Walk<Row>;
   void tell(void const* key) const override {
-    auto const own = *static_cast<Key const*>(key);  // the caller's may stand in what a watcher deletes
+    auto const own = *static_cast<Key const*>(key);  // the caller's key may be part of an object that a watcher deletes
     changed_(own);
   }
 
@@ -163,13 +171,14 @@ template <class Row> class QuarmMap : public QuarmMapBase {
   Kuv::Signal<Key const&> changed_;
 };
 
-// for (auto const& [key, row] : table->x()); each step looks for the row behind the one in hand.
+// Used in loops: for (auto const& [key, row] : table->x()). Each step looks up the row that follows the current one, so
+// the table may change during the loop.
 template <class Row> class Walk {
   using Key = KeyOf<Row>;
 
  public:
   explicit Walk(QuarmMap<Row> const* rows) : rows_(rows), hold_(rows->owner()) {}
-  Walk from(Key const& key) const {  // a bookmark, or the one behind it
+  Walk from(Key const& key) const {  // begins at the row with this key or, if there is none, at the next one
     Walk walk = *this;
     walk.from_ = key;
     walk.whole_ = false;

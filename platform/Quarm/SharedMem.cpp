@@ -15,7 +15,8 @@ namespace {
 constexpr std::size_t mostToldInTurn = 1000;
 constexpr Kuv::Seconds untilLookForRoom = 5, untilReadAgain = 5;
 
-// One name, and another one for each path: a VRF may be called "../x".
+// Returns the file name for a path. Different paths get different names, and no name contains a slash, even if a VRF is
+// called "../x".
 String nameOf(String const& path) {
   String name;
   for (char const c : path) {
@@ -37,7 +38,7 @@ EntityManager::EntityManager(String directory)
       room_(Kuv::activityManager().clock()),
       next_(Kuv::activityManager().clock()),
       notices_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
-  if (std::filesystem::create_directories(directory_)) {  // for its owner to write, whatever the umask is
+  if (std::filesystem::create_directories(directory_)) {  // only its owner may write there, whatever the umask is
     using std::filesystem::perms;
     permissions(std::filesystem::path(directory_), perms::group_write | perms::others_write,
                 std::filesystem::perm_options::remove);
@@ -182,7 +183,7 @@ void EntityManager::handleChanges() {
   if (!behind_.empty()) next_.timeMinIs(0);
 }
 
-// Tells what others wrote, file after file, until it is enough for this turn.
+// Calls the watchers for changes by other processes, one file after the other, up to the limit for one turn.
 void EntityManager::deliver() {
   for (auto most = mostToldInTurn; most > 0 && !behind_.empty();) {
     auto next = behind_.upper_bound(last_);

@@ -1,16 +1,16 @@
-// The tables that this process has from the shared memory, by their paths.
+// Mounts tables in shared memory by their paths, and calls watchers when another process has changed a table.
 //
-// Every collection of a table is a file in one directory: "arp/status" and its arpEntry are "arp+status.arpEntry". A
-// path is mounted as often as somebody needs it, and goes with the last one who unmounts it; all get the same object.
-// One mount for writing makes it writable for all.
+// Each collection of a table is a file. All files are in one directory: the collection arpEntry of the table
+// "arp/status" is the file "arp+status.arpEntry". Mounts are counted: all users of a path share one object, which is
+// released with the last unmount. A single mount for writing makes the table writable for all its users.
 //
-// Rows that found no memory, or that damage has cost, are missing. As soon as there is room for them, their writers are
-// told, and write again whatever there is.
+// A table lacks rows if there was no memory for a write, or if its file was damaged. As soon as there is room for these
+// rows, writeAgain() is called, and all writers write their rows again.
 //
-// A file that cannot be read, since it is damaged or there is no free descriptor, is looked at again every 5 seconds.
+// A file that cannot be read, because it is damaged or because no descriptor is free, is tried again every 5 seconds.
 //
-// The first write in a turn of the loop sets an alarm, and on the next turn the files written are touched. The managers
-// of other processes, which watch the directory, then find out what has changed.
+// After a write, the manager touches the file, in the next turn of the event loop. The managers of other processes
+// watch the directory for this, and then look for changed rows (Follower.h).
 #pragma once
 
 #include <map>
@@ -26,14 +26,14 @@ using Pelmo::Ptr, Pelmo::String;
 
 struct MountInfo {
   bool write = false;
-  std::map<String, std::uint32_t> capacity = {};  // by collection; a size to be fast at, not a limit
+  std::map<String, std::uint32_t> capacity = {};  // expected number of rows in each collection; not a limit
 };
 
 class EntityManager : public Kuv::Entity {
  public:
-  explicit EntityManager(String directory);  // on a memory file system; made when missing
-  // A boot: takes the directory for as long as this manager lives, and removes every table. Throws when another process
-  // has the directory or writes a table.
+  explicit EntityManager(String directory);  // on a memory file system; created if it does not exist
+  // Called when the switch boots. Removes all tables. Throws if another process is writing a table, or has cleared the
+  // directory itself and is still running.
   void clear();
 
   bool doMount(String const& path, String const& type, MountInfo const& info);  // a failure is traced
@@ -62,19 +62,20 @@ class EntityManager : public Kuv::Entity {
   String const directory_;
   KUV_CHILDREN(String, Quarm::Table, table)
   std::map<String, unsigned> mounts_;
-  std::map<String, File> files_;       // by their names in the directory
-  std::set<String> written_, behind_;  // of these: to be touched; whose changes are still to be told
-  String last_;                        // told of last
+  std::map<String, File> files_;  // by file name
+  // File names: written_ lists the files to be touched, behind_ the files with changes that watchers do not know yet.
+  std::set<String> written_, behind_;
+  String last_;  // the last file for which watchers were called
   std::set<String> incomplete_, unreadable_;
   Kuv::Alarm room_;
   Kuv::Watch roomDue_;
   Kuv::Signal<> writeAgain_;
   Kuv::Alarm next_;
   Kuv::Watch nextDue_;
-  Pelmo::Descriptor notices_;  // of what happens in the directory
+  Pelmo::Descriptor notices_;  // an inotify descriptor for the directory
   KUV_CHILD(Kuv::FileDescriptor, changes)
   Kuv::Watch changesReadable_;
-  Quarm::WriteLock taken_;  // the directory, once clear() has taken it
+  Quarm::WriteLock taken_;  // the lock on the directory, after clear()
 };
 
 class MountGroup : public Pelmo::Node {
@@ -94,7 +95,7 @@ enum class KuvQuarmType : std::uint8_t {};  // 0: this process writes; 1, 2, 3: 
 struct CollectionInfo {
   Pelmo::String name;
   std::uint32_t capacity;
-  bool flag;  // without a meaning
+  bool flag;  // has no effect
 };
 struct MountInfo : KuvSharedMem::MountInfo {
   explicit MountInfo(KuvQuarmType type) { write = type == KuvQuarmType(); }

@@ -1,11 +1,11 @@
-// The right to write a table, which one process has.
+// Locks a table, so that only one process writes it.
 //
-// Everybody may read the tables, and whoever can open a file can lock it. So the locks are on a file beside the tables
-// that only its owner can open, where each name has a byte of its own. A table keeps its lock while another file takes
-// its name.
+// All users may read the tables, and a process that can open a file can also lock it. So the locks are not on the
+// tables, but on a separate file in their directory, which only its owner can open. Each table name has its own byte
+// there. So a table stays locked when its file is replaced by another one with the same name.
 //
-// A mapping holds the lock. So it takes no descriptor, it ends with the process, however that comes, and a forked child
-// does not keep it.
+// The lock is held by a memory mapping of that file. So it needs no open descriptor, it is released when the process
+// ends, for whatever reason, and a forked child does not inherit it.
 #pragma once
 
 #include <memory>
@@ -18,7 +18,7 @@ class WriteLock {
  public:
   static constexpr char const* file = ".write-locks";  // no table has this name
   WriteLock() = default;
-  explicit WriteLock(Pelmo::String const& path);  // throws Kuv::Errno, EWOULDBLOCK when another process has it
+  explicit WriteLock(Pelmo::String const& path);  // throws Kuv::Errno; EWOULDBLOCK: another process has the lock
   explicit operator bool() const { return held_ != nullptr; }
 
  private:

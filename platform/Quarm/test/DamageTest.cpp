@@ -1,4 +1,4 @@
-// Damaged files, and memory that is used up.
+// Tests damaged files, and writes when memory is used up.
 #include <sys/mount.h>
 
 #include <algorithm>
@@ -45,7 +45,7 @@ void damage(String& bytes, std::mt19937& random) {
   }
 }
 
-TEST_F(Damage, IsNeverGivenOutAndTheRestIsKept) {
+TEST_F(Damage, IsNeverReturnedAndUndamagedRowsAreKept) {
   {
     auto const tables = writer();
     for (std::uint64_t id = 0; id < rows; ++id) tables->fecIs(rowOf(id));
@@ -78,7 +78,7 @@ TEST_F(Damage, IsNeverGivenOutAndTheRestIsKept) {
         walked.insert(id);
       }
       ASSERT_EQ(walked, readable);
-      ASSERT_LE(readable.size() < rows, !traces.records.empty());  // an empty bucket may be damaged, too
+      ASSERT_LE(readable.size() < rows, !traces.records.empty());  // damage to an empty bucket is traced, too
       ASSERT_LE(traces.records.size(), 1u);
     }
     auto const tables = writer();
@@ -114,15 +114,16 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
   EXPECT_EQ(lacks, 1);
   EXPECT_EQ(traces.records.size(), 1u);
   EXPECT_EQ(tables->fec().size(), left);
-  // Whoever writes it looks at everything again, and whoever watches it hears of each row that was lost.
+  // The writer writes all rows again or deletes them, and the watchers are called for each row that was lost.
   for (std::uint64_t id = 0; id < rows; ++id) id % 2 ? void(tables->fecDel(id)) : void(tables->fecIs(rowOf(id)));
   EXPECT_GE(told.size(), rows - left);
   for (std::uint64_t id = 0; id < rows; id += 2) EXPECT_EQ(reader()->fec(id), rowOf(id));
   EXPECT_EQ(reader()->fec().size(), rows / 2);
 }
 
-// Also where only readers look that begin later, and where nothing else is damaged.
-TEST_F(Damage, FromTheFirstByteOnIsRepairedByTheWritingProcess) {
+// The writing process also repairs damage that affects only readers that open the file later, even if nothing else is
+// damaged.
+TEST_F(Damage, ToTheHeaderIsRepairedByTheWritingProcess) {
   auto const tables = writer(), known = reader();
   for (std::uint64_t id = 0; id < rows; ++id) tables->fecIs(rowOf(id));
   ASSERT_EQ(known->fec(7), rowOf(7));
@@ -144,8 +145,9 @@ TEST_F(Damage, FromTheFirstByteOnIsRepairedByTheWritingProcess) {
   }
 }
 
-// A reader must not take the row that is written then for the one that it has read.
-TEST_F(Damage, OfTheSameKindTwiceHidesNoWrite) {
+// A version must not be used again after a repair: a reader would take the new block for the one that it has read
+// already.
+TEST_F(Damage, RepairNeverReusesAVersion) {
   auto const tables = writer(), known = reader();
   for (auto const* name : {"a", "b", "c"}) {
     tables->fecIs({7, {}, name, {}});
@@ -154,7 +156,7 @@ TEST_F(Damage, OfTheSameKindTwiceHidesNoWrite) {
   }
 }
 
-// Whoever is told of a row that cannot be read changes nothing. So it is told of once it can be.
+// A watcher that cannot read a row changes nothing. So it is called again when the row can be read.
 TEST_F(Damage, HidesNoDeletionFromAWatcher) {
   auto const tables = writer(), known = reader();
   for (std::uint64_t const id : {7, 8, 9}) tables->fecIs(rowOf(id));
@@ -167,17 +169,17 @@ TEST_F(Damage, HidesNoDeletionFromAWatcher) {
   });
   for (std::uint64_t const id : {7, 8}) {
     tables->fecDel(id);
-    EXPECT_FALSE(known->fecHas(id));  // ahead of its notice
+    EXPECT_FALSE(known->fecHas(id));  // the reader already sees this, but its watcher has not been called yet
   }
   std::size_t most = 1000;
   known->fec_.deliver(most);
   EXPECT_FALSE(isSound);
-  tables->fecDel(9);  // finds the damage
+  tables->fecDel(9);  // finds and repairs the damage
   known->fec_.deliver(most);
   EXPECT_EQ(gone, (std::set<std::uint64_t>{7, 8, 9}));
 }
 
-// A table that grows reads all its rows, and must not pass over those that it cannot read.
+// A table that grows reads all its rows. It must not silently skip those that it cannot read.
 TEST_F(Damage, IsFoundAlsoWhenTheTableGrows) {
   auto const tables = writer(128);
   int lacks = 0;
@@ -190,7 +192,7 @@ TEST_F(Damage, IsFoundAlsoWhenTheTableGrows) {
   EXPECT_EQ(lacks, 1);
 }
 
-TEST_F(Damage, RowsWithOtherFieldsAreNoTable) {
+TEST_F(Damage, AFileWithOtherFieldsCountsAsAbsent) {
   writer()->fecIs(rowOf(1));
   auto const other = Pelmo::make<Tables>();
   other->host_.attach(file);
@@ -219,7 +221,7 @@ TEST_F(Damage, AFullMemoryRefusesWritesAndLosesNothing) {
         ++refused;
       }
     }
-    for (auto& [id, fec] : wanted) {  // no longer than before
+    for (auto& [id, fec] : wanted) {  // rows that do not get longer can still be written
       fec.via.resize(fec.via.size() / 2);
       ASSERT_TRUE(tables->fecIs(fec));
     }

@@ -1,4 +1,4 @@
-// A table while its writer writes without a pause, and while it is killed.
+// Tests what readers see while a process writes a table without a pause, and when that process is killed.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -10,7 +10,7 @@
 namespace QuarmTest {
 namespace {
 
-// Shared with the processes made after it.
+// An object in memory that is shared with all processes that are forked later.
 template <class T> struct Shared {
   Shared() : at(new (mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) T()) {}
   Shared(Shared const&) = delete;
@@ -19,7 +19,7 @@ template <class T> struct Shared {
   T* const at;
 };
 
-// A table without a manager: the processes here have no loop of their own.
+// Opens a table without a manager, because the other processes in these tests run no event loop.
 Ptr<Tables> tablesAt(Directory const& directory, std::uint32_t writeCapacity) {
   auto const tables = Pelmo::make<Tables>("table");
   auto const file = directory.path + "/table.fec";
@@ -72,7 +72,8 @@ TEST(Killed, ReadersNeverSeeARowHalfWritten) {
 struct Progress {
   std::atomic<std::uint64_t> begun{0}, returned{0};
 };
-// What the writers below do, one after the other: a pure function of the step. Rows often are again what they were.
+// The writers below perform these steps, one after the other. A step depends only on its number. Often, a row gets an
+// earlier value again.
 constexpr std::uint64_t ids = 100;
 Fec stepOf(std::uint64_t step) {
   std::mt19937_64 random(step);
@@ -100,9 +101,9 @@ int writeOn(Directory const& directory, Progress& progress) {
     if (step % 16 == 0) tables->fec_.ring();
   }
 }
-void waitABit(std::mt19937& random) { usleep(random() % 2000); }  // at which moment it dies is up to chance
+void waitABit(std::mt19937& random) { usleep(random() % 2000); }  // so that the writer is killed at a random moment
 
-TEST(Killed, AWriterLeavesEveryWriteThatHadReturned) {
+TEST(Killed, AWriterLosesNoWriteThatHadReturned) {
   Directory const directory;
   Shared<Progress> const progress;
   std::map<std::uint64_t, Fec> wanted;
@@ -117,7 +118,7 @@ TEST(Killed, AWriterLeavesEveryWriteThatHadReturned) {
 
     for (auto step = before; step < progress->returned; ++step) perform(wanted, stepOf(step));
     auto const tables = tablesAt(directory, 256);
-    if (progress->begun > progress->returned) {  // it has happened, or not
+    if (progress->begun > progress->returned) {  // the last write may have been completed, or not
       auto const last = stepOf(progress->returned);
       if (tables->fecHas(last.id) == !last.name.empty() && tables->fec(last.id).name == last.name) {
         perform(wanted, last);
@@ -133,7 +134,7 @@ TEST(Killed, AWriterLeavesEveryWriteThatHadReturned) {
   RecordProperty("lastWriteTaken", taken);
 }
 
-// Follows the table by its notices.
+// Keeps a copy of the table up to date whenever its watcher is called.
 struct Copy {
   explicit Copy(Directory const& directory)
       : manager(Pelmo::make<KuvSharedMem::EntityManager>(directory.path)),
@@ -155,7 +156,7 @@ struct Copy {
   Kuv::Watch watch;
 };
 
-TEST(Killed, ACopyKeptByNoticesEqualsTheTable) {
+TEST(Killed, AWatcherCanKeepACopyOfTheTable) {
   Directory const directory;
   Shared<Progress> const progress;
   Copy first(directory);

@@ -7,7 +7,7 @@
 namespace QuarmTest {
 namespace {
 
-TEST(Rows, AreToldInsideTheWriteAndReadableThere) {
+TEST(Rows, AreReadableWhenTheirWatchersAreCalled) {
   auto const tables = Pelmo::make<Tables>("local");
   std::vector<std::pair<HostKey, std::uint64_t>> told;
   auto const watch =
@@ -25,7 +25,7 @@ TEST(Rows, AreToldInsideTheWriteAndReadableThere) {
   EXPECT_FALSE(tables->hostHas(one));
 }
 
-TEST(Rows, StandInTheJsonOfTheirTable) {
+TEST(Rows, AreInTheJsonOfTheirTable) {
   auto const tables = Pelmo::make<Tables>(), copy = Pelmo::make<Tables>();
   tables->hostIs({{1, 2}, 3, true});
   tables->fecIs(fecOf(5, 6, 2));
@@ -38,7 +38,7 @@ TEST(Rows, StandInTheJsonOfTheirTable) {
   EXPECT_THROW(copy->jsonIs(R"({"fec": {"8": {"nam": "x"}}})"), std::invalid_argument);
 }
 
-TEST(Rows, AreMetOnceWhateverTheWalkDoes) {
+TEST(Rows, AreVisitedOnceWhileTheTableChanges) {
   auto const tables = Pelmo::make<Tables>();
   for (std::uint32_t i = 0; i < 5000; ++i) tables->hostIs({{0, i}, i});
   std::mt19937 random(1);
@@ -61,10 +61,10 @@ TEST(Rows, AreMetOnceWhateverTheWalkDoes) {
   for (std::uint32_t i = 0; i < 5000; ++i) EXPECT_TRUE(met.contains({0, i}) || deleted.contains({0, i})) << i;
 }
 
-TEST(Rows, AreWalkedFromEveryBookmark) {
+TEST(Rows, AreWalkedFromAnyKey) {
   auto const tables = Pelmo::make<Tables>();
   for (std::uint32_t i = 0; i < 300; ++i)
-    tables->hostIs({{0, i}, i});  // {0, 0}, the default key, is one like any other
+    tables->hostIs({{0, i}, i});  // {0, 0}, the default key, is visited like any other
   std::vector<HostKey> order;
   for (auto const& [key, host] : tables->host()) order.push_back(key);
   ASSERT_EQ(order.size(), 300u);
@@ -78,7 +78,7 @@ TEST(Rows, AreWalkedFromEveryBookmark) {
   }
 }
 
-TEST(Rows, OfAnyLengthAreAsInAMap) {
+TEST(Rows, OfAnyLengthAreStoredLikeInAMap) {
   auto const tables = Pelmo::make<Tables>();
   std::map<std::uint64_t, Fec> wanted;
   std::mt19937 random(2);
@@ -104,14 +104,14 @@ TEST(Rows, OfAnyLengthAreAsInAMap) {
   EXPECT_FALSE(tables->fecHas(1000));
 }
 
-// One writes, another one is told in the smallest slices and reads in between. Files are replaced and removed
-// meanwhile.
+// A table for one writer and one reader. The reader's watcher is called in the smallest slices, and reads in between.
+// Meanwhile, the file is replaced and removed.
 struct Followed {
   Directory const directory;
   String const file = directory.path + "/table.fec";
   Ptr<Tables> const writer = Pelmo::make<Tables>();
   std::map<std::uint64_t, Fec> wanted;
-  std::map<std::uint64_t, int> changes;  // since the reader watches, without those it was told of
+  std::map<std::uint64_t, int> changes;  // the number of changes for which the reader's watcher may still be called
 
   void write(std::uint64_t id, Fec const* fec) {
     if (fec ? wanted.contains(id) && wanted[id] == *fec : !wanted.contains(id)) return;
@@ -129,7 +129,7 @@ struct Followed {
   }
 };
 
-TEST(Rows, AreToldInSlicesAsOftenAsTheyChangedAtMost) {
+TEST(Rows, AreReportedAtMostAsOftenAsTheyChange) {
   for (unsigned seed = 0; seed < 60; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);

@@ -29,7 +29,7 @@ MountInfo writing(std::uint32_t capacity = 1000) {
   return {.write = true, .capacity = {{"host", capacity}, {"fec", 128}}};
 }
 
-// Two managers are two processes to each other.
+// Two managers in one process behave like those of two processes.
 struct SharedMem : testing::Test {
   Directory const directory;
   Ptr<EntityManager> const mine = Pelmo::make<EntityManager>(directory.path);
@@ -39,7 +39,7 @@ struct SharedMem : testing::Test {
 struct Told {
   explicit Told(Ptr<Tables> const& tables)
       : watch(tables->hostChanged().watch([this](HostKey const& key) { keys.push_back(key.address); })) {}
-  // The keys told until that one is; sorted.
+  // Waits until the watcher has been called for the key `last`. Returns all keys for which it was called, sorted.
   std::vector<std::uint32_t> until(std::uint32_t last) {
     EXPECT_TRUE(comes([&] { return std::count(keys.begin(), keys.end(), last) > 0; }));
     auto all = std::exchange(keys, {});
@@ -51,7 +51,7 @@ struct Told {
 };
 using Keys = std::vector<std::uint32_t>;
 
-TEST_F(SharedMem, ATableFillsInPlaceOnceItsWriterIsThere) {
+TEST_F(SharedMem, AMountedTableGetsItsRowsWhenTheWriterStarts) {
   auto const reader = mount(mine, "a/table", reading());
   ASSERT_TRUE(reader);
   EXPECT_EQ(reader->name(), "table");
@@ -60,8 +60,8 @@ TEST_F(SharedMem, ATableFillsInPlaceOnceItsWriterIsThere) {
 
   auto const writer = mount(other, "a/table", writing());
   ASSERT_TRUE(writer->hostIs({{0, 1}, 10}));
-  EXPECT_EQ(reader->host({0, 1}).value, 10u);  // at once
-  EXPECT_TRUE(told.keys.empty());              // later
+  EXPECT_EQ(reader->host({0, 1}).value, 10u);  // readable at once
+  EXPECT_TRUE(told.keys.empty());              // but the watcher is called later
   for (std::uint32_t i = 2; i < 3000; ++i) writer->hostIs({{0, i}, i});
   auto const all = told.until(2999).size();
   EXPECT_LE(all, 2999u);
@@ -72,14 +72,14 @@ TEST_F(SharedMem, ATableFillsInPlaceOnceItsWriterIsThere) {
   writer->hostIs({{0, 6}, 1});
   writer->hostIs({{0, 6}, 2});
   writer->hostIs({{0, 7}, 8});
-  writer->hostIs({{0, 7}, 7});  // as it was
+  writer->hostIs({{0, 7}, 7});  // the old value again
   writer->hostIs({{0, 9000}, 1});
   EXPECT_EQ(told.until(9000), (Keys{5, 6, 9000}));
   EXPECT_FALSE(reader->hostIs({{0, 1}, 11}));
   EXPECT_EQ(writer->host({0, 1}).value, 10u);
 }
 
-TEST_F(SharedMem, AtMostAThousandKeysAreToldInATurn) {
+TEST_F(SharedMem, WatchersAreCalledForAtMostAThousandKeysInATurn) {
   auto const reader = mount(mine, "table", reading());
   Told told(reader);
   auto const writer = mount(other, "table", writing());
@@ -88,13 +88,14 @@ TEST_F(SharedMem, AtMostAThousandKeysAreToldInATurn) {
   EXPECT_TRUE(comes([&] {
     EXPECT_LE(told.keys.size() - before, 1000u);
     before = told.keys.size();
-    writer->hostIs({{0, 0}, before});  // there is a new notice in every turn
+    writer->hostIs({{0, 0}, before});  // another change in every turn
     return std::set(told.keys.begin(), told.keys.end()).size() == 5000;
   }));
 }
 
-// What was read before its notice came may be as before when it does; it is told all the same.
-TEST_F(SharedMem, ARowThatWasReadAheadIsTold) {
+// A row may be read before the watcher is called for it, and have its old value again afterwards. The watcher must
+// still be called.
+TEST_F(SharedMem, TheWatcherIsCalledForARowThatWasReadBefore) {
   auto const reader = mount(mine, "table", reading());
   auto const writer = mount(other, "table", writing());
   writer->hostIs({{0, 1}, 1});
@@ -122,7 +123,7 @@ TEST_F(SharedMem, ATableBeginsSmallAndGrowsUnderItsReaders) {
   EXPECT_LE(size, 16384u);  // both collections
 
   std::uint32_t const rows = 20'000;
-  std::set<std::uint32_t> walked;  // also across a change of files
+  std::set<std::uint32_t> walked;  // the walk continues when the file is replaced
   auto walk = reader->host().begin();
   for (std::uint32_t i = 1; i < rows; ++i) {
     ASSERT_TRUE(writer->hostIs({{0, i}, i}));
@@ -138,8 +139,8 @@ TEST_F(SharedMem, ATableBeginsSmallAndGrowsUnderItsReaders) {
   EXPECT_EQ(reader->host().size(), rows);
 }
 
-// Also when nothing is written any more.
-TEST_F(SharedMem, AReaderThatHadNoDescriptorIsToldOnceItHasOne) {
+// The watchers are called even if nothing is written any more.
+TEST_F(SharedMem, AReaderWithoutAFreeDescriptorTriesAgain) {
   auto const reader = mount(mine, "table", reading());
   auto const writer = mount(other, "table", {.write = true});
   writer->hostIs({{0, 1}, 1});
@@ -162,8 +163,8 @@ TEST_F(SharedMem, AReaderThatHadNoDescriptorIsToldOnceItHasOne) {
   EXPECT_EQ(toldLate.keys, Keys{2});
 }
 
-// Until there is room for what a write has lacked; then writers look at everything again.
-TEST_F(SharedMem, WritersAreToldWhenThereIsMemoryAgain) {
+// writeAgain() is called as soon as there is room for the write that failed. Then all writers write their rows again.
+TEST_F(SharedMem, WritersCanWriteAgainOnceMemoryIsFree) {
   ASSERT_EQ(::mount("tables", directory.path.c_str(), "tmpfs", 0, "size=1m"), 0) << "run it in the sandbox";
   {
     auto const manager = Pelmo::make<EntityManager>(directory.path);
@@ -183,13 +184,13 @@ TEST_F(SharedMem, WritersAreToldWhenThereIsMemoryAgain) {
   EXPECT_EQ(umount(directory.path.c_str()), 0);
 }
 
-TEST_F(SharedMem, AWriterThatBeginsAgainIsNoChange) {
+TEST_F(SharedMem, ARestartOfTheWriterCallsNoWatcher) {
   auto const reader = mount(mine, "table", reading());
   mount(other, "table", writing());
   auto writer = mount(other, "table", writing());
   for (std::uint32_t i = 0; i < 500; ++i) writer->hostIs({{0, i}, i});
   Told told(reader);
-  for (std::uint32_t const capacity : {1000, 100'000, 200}) {  // the same file, and made anew
+  for (std::uint32_t const capacity : {1000, 100'000, 200}) {  // the file stays, or is replaced by a larger one
     other->doUnmount("table");
     other->doUnmount("table");
     mount(other, "table", writing(capacity));
@@ -205,7 +206,7 @@ TEST_F(SharedMem, AWriterThatBeginsAgainIsNoChange) {
   }
 }
 
-TEST_F(SharedMem, OneProcessWrites) {
+TEST_F(SharedMem, OnlyOneProcessCanWrite) {
   auto const writer = mount(mine, "table", writing());
   writer->hostIs({{0, 1}, 1});
   {
@@ -225,7 +226,8 @@ TEST_F(SharedMem, OneProcessWrites) {
   EXPECT_FALSE(writer->hostIs({{0, 2}, 1}));
 }
 
-// Opens whatever it can below the directory, itself included, and locks it in every way.
+// Tries to lock the directory and all its files, in every possible way, and returns how many it has locked. Returns 0
+// if it could write or delete a file.
 int lockAll(String const& path) {
   std::vector<String> all{path};
   for (auto const& file : std::filesystem::directory_iterator(path)) all.push_back(file.path());
@@ -241,7 +243,7 @@ int lockAll(String const& path) {
   return locked;
 }
 
-TEST_F(SharedMem, WhoMayOnlyReadKeepsNobodyFromWriting) {
+TEST_F(SharedMem, ReadersCannotLockOutWriters) {
   chmod(directory.path.c_str(), 0755);
   auto const tables = directory.path + "/run/tables";
   auto const mask = umask(0);
@@ -275,7 +277,7 @@ TEST_F(SharedMem, ABootRemovesEveryTable) {
   other->clear();
   EXPECT_FALSE(reader->hostHas({0, 1}));
   EXPECT_EQ(told.until(1), Keys{1});
-  EXPECT_THROW(mine->clear(), Kuv::Errno);  // the other one has the directory
+  EXPECT_THROW(mine->clear(), Kuv::Errno);  // the other manager has locked the directory
   other->clear();
 }
 
@@ -313,11 +315,11 @@ TEST_F(SharedMem, AReaderBecomesTheWriterInPlace) {
   other->doUnmount("table");
   EXPECT_EQ(mount(mine, "table", writing()), table);
   EXPECT_TRUE(table->hostIs({{0, 3}, 1}));
-  EXPECT_EQ(told.keys, Keys{3});           // inside the write
-  EXPECT_EQ(told.until(2), (Keys{2, 3}));  // the other one's last is not lost
+  EXPECT_EQ(told.keys, Keys{3});           // called before hostIs returns
+  EXPECT_EQ(told.until(2), (Keys{2, 3}));  // the other writer's last change is not lost
 }
 
-TEST_F(SharedMem, EveryNameHasATableOfItsOwnInTheDirectory) {
+TEST_F(SharedMem, EveryPathHasItsOwnFiles) {
   std::vector<String> const names{"../x", "a/b", "a+b", "..", "a%b", "a%pb", "a%+b", "", String("a\0b", 3), "a"};
   for (std::uint32_t i = 0; i < names.size(); ++i) {
     auto const table = mount(mine, "vrf/" + names[i], writing(1));
@@ -330,7 +332,7 @@ TEST_F(SharedMem, EveryNameHasATableOfItsOwnInTheDirectory) {
     EXPECT_TRUE(table->hostHas({0, i}));
   }
   std::filesystem::directory_iterator const files(directory.path);
-  EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), 2 * names.size() + 1);  // and the locks
+  EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), 2 * names.size() + 1);  // the lock file
 }
 
 }  // namespace

@@ -1,5 +1,4 @@
-// What the tests of the tables share: rows, a directory that goes with the test, other processes, and the turning of
-// the loop.
+// Helpers for the tests of the tables: rows, a temporary directory, other processes, and waiting in the event loop.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,7 +27,7 @@ struct Host {
   KUV_VALUE(Host, key, value, isStatic)
 };
 struct Via {
-  std::uint8_t family = 0;  // and no byte of what lies behind it in memory
+  std::uint8_t family = 0;  // followed by padding, which must not be stored
   std::uint64_t hop = 0, intf = 0;
   KUV_VALUE(Via, family, hop, intf)
 };
@@ -40,7 +39,8 @@ struct Fec {
   KUV_VALUE(Fec, id, via, name, tag)
 };
 
-// Of any content: for a row to be checked by itself.
+// Makes a row whose content depends on `seed`. The seed is also in its name, so a test can check a row without other
+// data.
 inline Fec fecOf(std::uint64_t id, std::uint64_t seed, std::size_t vias) {
   Fec fec{id, std::vector<Via>(vias), "fec " + std::to_string(seed), {}};
   for (auto& via : fec.via) {
@@ -68,7 +68,7 @@ struct Directory {
   String path;
 };
 
-// Another process. It is killed with this object, unless it ended before.
+// Runs a function in another process. The destructor kills the process if it still runs.
 class Process {
  public:
   template <class Run> explicit Process(Run run) : id_(fork()) {
@@ -96,7 +96,7 @@ class Process {
   pid_t id_;
 };
 
-// Turns the loop until it holds; what never comes fails the test.
+// Runs the event loop until the condition holds. Fails if this takes too long.
 template <class Holds> testing::AssertionResult comes(Holds holds) {
   auto const end = Kuv::System::currentTime() + 20;
   while (!holds()) {

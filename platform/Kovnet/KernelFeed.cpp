@@ -13,7 +13,7 @@ namespace {
 constexpr U32 groups = RTMGRP_LINK | RTMGRP_NEIGH | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
 constexpr U16 kinds[] = {RTM_GETLINK, RTM_GETADDR, RTM_GETNEIGH};
 constexpr std::size_t datagram = 1 << 16;  // the kernel's are smaller
-constexpr int most = 64;                   // datagrams at once; the loop has other work too
+constexpr int most = 64;                   // datagrams in one turn of the event loop
 
 Descriptor netlink(NamespaceName const& ns, U32 groups, U32 receiveBuffer) {
   netlinkHandle handle;
@@ -50,7 +50,7 @@ void KernelFeed::pass() {
   sink_.passBegins();
 }
 
-// An event from before would undo what the pass finds.
+// Discards the events from before the pass, because they would undo what the pass finds.
 void KernelFeed::dropStale() {
   for (int i = 0; i < most && stale_; ++i) {
     stale_ = recv(events_.get(), nullptr, 0, MSG_DONTWAIT) >= 0 || errno == ENOBUFS;
@@ -64,13 +64,13 @@ bool KernelFeed::readPass() {
   if (left < 0) throw Kuv::Errno(errno, "recv");
   for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); isMessage(next, left);
        next = mnl_nlmsg_next(next, &left)) {
-    if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole_ = false;  // it may have missed something
+    if (next->nlmsg_flags & NLM_F_DUMP_INTR) whole_ = false;  // the kernel may have missed something
     if (next->nlmsg_type != NLMSG_DONE && next->nlmsg_type != NLMSG_ERROR) {
       message(next);
       continue;
     }
     requested_ = false;
-    int const result = headerOf<int>(next);  // both begin with it
+    int const result = headerOf<int>(next);  // both kinds of messages begin with the result
     if (result < 0) throw Kuv::Errno(-result, "netlink dump");
     if (whole_) ++kind_;
     break;
@@ -79,7 +79,7 @@ bool KernelFeed::readPass() {
 }
 
 void KernelFeed::request() {
-  while (recv(queries_.get(), nullptr, 0, MSG_DONTWAIT) >= 0) continue;  // the rest of a pass that was given up
+  while (recv(queries_.get(), nullptr, 0, MSG_DONTWAIT) >= 0) continue;  // discards the rest of an abandoned pass
   alignas(nlmsghdr) char request[64] = {};
   auto* const header = mnl_nlmsg_put_header(request);
   header->nlmsg_type = kinds[kind_];
@@ -116,7 +116,7 @@ void KernelFeed::address(nlmsghdr const* message) {
   auto const& address = headerOf<ifaddrmsg>(message);
   if (!isIp(address.ifa_family)) return;
   Attributes<IFA_FLAGS> const attributes(message, sizeof address);
-  // On a point-to-point link IFA_ADDRESS is the other end's.
+  // On a point-to-point link, IFA_ADDRESS is the address of the other end.
   U16 const own = attributes.all[IFA_LOCAL] ? IFA_LOCAL : IFA_ADDRESS;
   sink_.address({.ifIndex = address.ifa_index,
                  .addr = {attributes.address(address.ifa_family, own), address.ifa_prefixlen},

@@ -1,15 +1,16 @@
-// What the kernel knows of a namespace: its links, their addresses, and their neighbours.
+// Reports the kernel's links, addresses and neighbours in a namespace, and all their changes.
 //
-// A pass reports everything; after it come the changes, in order. Losing some is normal, since a device with 100,000
-// neighbours that goes down overflows any buffer. So the kernel's queue is emptied unread then, and there is another
-// pass: what it does not report is gone. Changes are queued from before a pass begins and applied after it; one during
-// the pass may thus be seen twice and is never missed.
+// A pass reports everything that exists. After the pass, changes are reported in order. Some may be lost, which is
+// normal: a device with 100,000 neighbours that goes down overflows any buffer. Then the kernel's queue is discarded,
+// and another pass begins; anything that this pass does not report no longer exists. Changes are queued from before a
+// pass begins, and reported after it. So a change during the pass may be reported twice, but is never missed.
 //
-// A pass is read part by part, and its reader does other work in between. It lets the changes wait until it has taken
-// in the pass as a whole.
+// A pass is read in parts, so that the event loop can do other work in between. The reader must not read any changes
+// until it has processed the whole pass.
 //
-// A neighbour is held while the kernel can send to it: with a MAC, and not FAILED, INCOMPLETE or of a multicast
-// address. Proxy entries and what bridges announce through the same groups (their ports, their MACs) do not count.
+// A neighbour is reported as present while the kernel can send to it: it has a MAC, and its state is not FAILED,
+// INCOMPLETE or NOARP (the state of multicast addresses). Proxy entries are ignored, and so are the ports and MACs that
+// bridges report in the same netlink groups.
 #pragma once
 
 #include "Kovnet/NetNs.h"
@@ -39,7 +40,7 @@ struct KernelNeighbor {
 class KernelFeed {
  public:
   struct Sink {
-    virtual void passBegins() = 0;  // readPass() is to be called until it is complete, and readable() only then
+    virtual void passBegins() = 0;  // call readPass() until the pass is complete, and readable() only after that
     virtual void link(KernelLink const& link, bool present) = 0;
     virtual void address(KernelAddress const& address, bool present) = 0;
     virtual void neighbor(KernelNeighbor const& neighbor, bool present) = 0;
@@ -51,11 +52,11 @@ class KernelFeed {
   // Begins the first pass. Throws Kuv::Errno.
   KernelFeed(NamespaceName const& ns, Sink& sink, int receiveBuffer = 16 << 20);
 
-  int descriptor() const { return events_.get(); }  // the loop watches it,
-  void readable();                                  // and calls this
-  void pass();                                      // begins another one
-  bool readPass();                                  // the next part; false: it is complete. Throws Kuv::Errno
-  void readNeighborsAgain() { kind_ = 2; }          // of a complete pass
+  int descriptor() const { return events_.get(); }  // watched by the event loop,
+  void readable();                                  // which calls this
+  void pass();                                      // begins another pass
+  bool readPass();                                  // reads a part; false: the pass is complete. Throws Kuv::Errno
+  void readNeighborsAgain() { kind_ = 2; }          // only after a complete pass
 
  private:
   void dropStale();
@@ -68,10 +69,10 @@ class KernelFeed {
   Sink& sink_;
   Descriptor events_, queries_;
   std::vector<char> buffer_;
-  bool stale_ = false;      // events from before the pass are still there
-  unsigned kind_ = 0;       // of what the pass reads: links, addresses, neighbours
-  bool requested_ = false;  // and the answer is not complete
-  bool whole_ = false;      // nothing has changed since
+  bool stale_ = false;      // events from before the pass are still queued
+  unsigned kind_ = 0;       // what the pass reads now: 0 links, 1 addresses, 2 neighbours
+  bool requested_ = false;  // the kernel has not sent its whole answer yet
+  bool whole_ = false;      // nothing has changed since the request
 };
 
 }  // namespace Kovnet

@@ -28,7 +28,7 @@ bool isName(std::string_view name) {
 }  // namespace
 
 int setNsByName(char const* name) {
-  int const own = ownNamespace();  // before the first move
+  int const own = ownNamespace();  // must be opened before the thread moves for the first time
   if (!name || !isName(name)) return errno = EINVAL, -1;
   if (name == std::string_view(DEFAULT_NS)) return setns(own, CLONE_NEWNET);
   Descriptor const file(open(pathOf(name).c_str(), O_RDONLY | O_CLOEXEC));
@@ -41,7 +41,7 @@ U64 namespaceId(char const* name) {
   if (fstat(ownNamespace(), &own) != 0) return 0;
   if (name == std::string_view(DEFAULT_NS)) return own.st_ino;
   if (!isName(name) || stat(pathOf(name).c_str(), &found) != 0) return 0;
-  return found.st_dev == own.st_dev ? found.st_ino : 0;  // else the file is there, the namespace not yet
+  return found.st_dev == own.st_dev ? found.st_ino : 0;  // otherwise, the file exists, but not yet the namespace
 }
 
 InNetNs::InNetNs(char const* name) : inside_(setNsByName(name) == 0) {}

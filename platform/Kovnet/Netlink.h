@@ -1,7 +1,7 @@
-// Reading the kernel's messages about its network.
+// Reads the kernel's messages about links, addresses and neighbours.
 //
-// A message has a header of its kind, then attributes. Nothing is read outside of the message, and an attribute that is
-// missing or of another size is the default value.
+// A message consists of a header, which depends on its type, and attributes. Nothing is read beyond the end of the
+// message. An attribute that is missing or has an unexpected size is read as the default value.
 #pragma once
 
 #include <libmnl/libmnl.h>
@@ -13,12 +13,12 @@
 
 namespace Kovnet {
 
-// Whether a whole message stands there. libmnl's own test takes a length beyond 2 GB for a negative one.
+// Whether the buffer contains a whole message. libmnl's own check treats a length of more than 2 GB as negative.
 inline bool isMessage(nlmsghdr const* message, int left) {
   return left >= int(sizeof *message) && message->nlmsg_len >= sizeof *message && message->nlmsg_len <= U32(left);
 }
 
-// Of a message that is at least so long.
+// The message must be at least as long as this header.
 template <class Header> Header const& headerOf(nlmsghdr const* message) {
   return *static_cast<Header const*>(mnl_nlmsg_get_payload(message));
 }

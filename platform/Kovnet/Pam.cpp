@@ -15,7 +15,7 @@ void require(bool done, char const* call) {
   if (done) return;
   int const error = errno;
   Kuv::Errno const failure(error, call);
-  errno = error;  // callers look there
+  errno = error;  // callers read errno
   throw failure;
 }
 
@@ -27,7 +27,8 @@ sockaddr_ll address(U32 ifIndex, U16 protocol = 0) {
   return address;
 }
 
-// Programs for the kernel: let a frame pass whose byte (ARP: two bytes) at a place has a value, drop the others.
+// Filters that the kernel runs for each frame. They compare bytes at fixed places with the expected values, and drop
+// the frame if one differs.
 constexpr sock_filter load(U16 size, U32 place) { return BPF_STMT(U16(BPF_LD | BPF_ABS | size), place); }
 constexpr sock_filter dropUnless(U32 value, U8 toDrop) { return BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 0, toDrop); }
 constexpr sock_filter pass = BPF_STMT(BPF_RET | BPF_K, 0xffff), drop = BPF_STMT(BPF_RET | BPF_K, 0);
@@ -47,7 +48,7 @@ PacketSocket::PacketSocket(NamespaceName const& ns, Receive receive) {
   InNetNs const inside(ns.c_str());
   require(bool(inside), "setns");
   namespaceId_ = Kovnet::namespaceId(ns.c_str());
-  // With protocol 0 it receives nothing; so the filter is there before the first frame.
+  // With protocol 0, the socket receives nothing yet. So no frame arrives before the filter is attached.
   socket_ = Descriptor(socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, 0));
   require(bool(socket_), "socket");
   if (receive == nothing) return;
@@ -67,7 +68,7 @@ int PacketSocket::send(Pkt const& frame, U32 ifIndex) const {
 }
 
 Pkt::Ptr PacketSocket::receive(U32& ifIndex) const {
-  U8 frame[2048];  // more than any request; of a longer frame the start
+  U8 frame[2048];  // longer than any request; longer frames are cut off
   sockaddr_ll from{};
   socklen_t length = sizeof from;
   auto const size =
@@ -81,7 +82,7 @@ void PacketSocket::allMulticastIs(U32 ifIndex) {
   packet_mreq request{};
   request.mr_ifindex = ifIndex;
   request.mr_type = PACKET_MR_ALLMULTI;
-  // Fails when the device has gone.
+  // This fails if the device no longer exists.
   setsockopt(socket_.get(), SOL_PACKET, PACKET_ADD_MEMBERSHIP, &request, sizeof request);
 }
 
@@ -108,7 +109,7 @@ void RawTxPam::enabledIs(bool enabled) {
   unused_.erase(unused.mapped());
 }
 
-// One a turn: it takes its time.
+// Closes one socket in each turn of the event loop, because closing takes 16 ms.
 void RawTxPam::closeUnused() {
   if (!unused_.empty() && unused_.front().until <= Kuv::System::currentTime()) {
     unusedOf_.erase(unused_.front().namespaceId);

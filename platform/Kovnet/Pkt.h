@@ -1,4 +1,4 @@
-// A whole Ethernet frame. It never changes, so it is shared as long as somebody needs it.
+// Contains a whole Ethernet frame. A frame never changes, so all its users share one object.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@ class Pkt : public Pelmo::Node {
  public:
   using Ptr = Pelmo::Ptr<Pkt const>;
 
-  // toOtherHost: received, but sent to a MAC that is not the device's.
+  // toOtherHost: the frame was received, but its destination is not the device's MAC.
   explicit Pkt(std::span<U8 const> frame, bool toOtherHost = false)
       : space_(before + frame.size()), toOtherHost_(toOtherHost) {
     std::copy(frame.begin(), frame.end(), space_.begin() + before);
@@ -21,7 +21,7 @@ class Pkt : public Pelmo::Node {
   bool toOtherHost() const { return toOtherHost_; }
 
  private:
-  static constexpr std::size_t before = 2;  // so that what follows the Ethernet header of 14 bytes is aligned
+  static constexpr std::size_t before = 2;  // aligns the data after the Ethernet header, which has 14 bytes
   std::vector<U8> space_;
   bool toOtherHost_;
 };

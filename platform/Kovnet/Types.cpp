@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view kindWord[] = {"",           "Ethernet", "Vlan",          "PortChannel",
                                          "Management", "Internal", "DynamicTunnel", "Loopback"};
 
-// Exactly the digits of a number up to most, taken off the text's front; without leading zeros.
+// Reads a number of at most `most` from the beginning of the text, and removes it there. Leading zeros are not allowed.
 template <class N> Optional<N> takeNumber(std::string_view& text, N most) {
   N number{};
   auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -32,7 +32,7 @@ template <class Address> String addressText(int family, Address const& address) 
 }
 
 template <class Address> Optional<Address> addressFrom(int family, std::string_view text) {
-  char copy[INET6_ADDRSTRLEN] = {};  // the C library wants the end marked
+  char copy[INET6_ADDRSTRLEN] = {};  // inet_pton needs a text that ends with 0
   if (text.size() >= sizeof copy || text.find('\0') != text.npos) return {};
   text.copy(copy, sizeof copy);
   Address address;
@@ -40,7 +40,7 @@ template <class Address> Optional<Address> addressFrom(int family, std::string_v
   return address;
 }
 
-template <std::size_t size> Bytes<size> startOf(Bytes<size> bytes, unsigned len) {  // the bits behind len cleared
+template <std::size_t size> Bytes<size> startOf(Bytes<size> bytes, unsigned len) {  // clears the bits after len
   for (std::size_t i = len / 8; i < size; ++i) bytes.b[i] &= i == len / 8 ? 0xff00 >> len % 8 : 0;
   return bytes;
 }
@@ -100,7 +100,7 @@ Optional<IpAddr> IpAddr::fromText(std::string_view text) { return addressFrom<Ip
 String Ip6Addr::stringValue() const { return addressText(AF_INET6, *this); }
 Optional<Ip6Addr> Ip6Addr::fromText(std::string_view text) { return addressFrom<Ip6Addr>(AF_INET6, text); }
 
-// An address of a family that is none of ours reads "7/a00:1::".
+// An address of an unknown family is written like "7/a00:1::".
 String IpGenAddr::stringValue() const {
   if (isV4()) return v4Addr().stringValue();
   if (isV6()) return v6Addr().stringValue();
@@ -148,7 +148,7 @@ Optional<WithLength<Address, isPrefix>> WithLength<Address, isPrefix>::fromText(
   if (*len > address->width() && *len != noRoute) return {};
   WithLength const value(*address, *len);
   return value.addr() == *address ? Optional<WithLength>(value)
-                                  : std::nullopt;  // a prefix has no bits behind its length
+                                  : std::nullopt;  // a prefix must not have bits after its length
 }
 
 template class WithLength<IpAddr, true>;

@@ -1,11 +1,11 @@
-// The values that everybody who deals with the network speaks of: addresses, prefixes, interfaces, namespaces, VRFs.
+// Defines the types for addresses, prefixes, interfaces, namespaces and VRFs.
 //
-// All are plain: they are copied, compared, ordered and kept as map keys, and their bytes can lie in shared memory as
-// they are. The default value stands for "absent". Every type has a text and can be read from it again; fromText gives
-// nothing for what is not such a text, the constructor from a text then gives the default value.
+// They are plain values: they can be copied, compared, ordered, used as map keys, and stored in shared memory byte by
+// byte. The default value means "absent". Each type can be converted to text and back. For an invalid text, fromText
+// returns no value, and the constructor from a text makes the default value.
 //
-// Addresses stand in network order, so that the order of the bytes is the order of the addresses. IpGenAddr,
-// IpGenPrefix and IpGenAddrWithMask hold either family. Four prefixes mean different things:
+// The bytes of an address are in network order, so that addresses are ordered like their bytes. IpGenAddr, IpGenPrefix
+// and IpGenAddrWithMask contain an IPv4 or an IPv6 value. These prefixes have special meanings:
 //
 //   IpGenPrefix()               nothing recorded
 //   0.0.0.0/255, ::/255         no route (isNullPrefix)
@@ -44,7 +44,7 @@ template <std::size_t size> struct Bytes {
 };
 
 struct AddressFamily {
-  U8 value = 0;  // of another agent's table it may be any number, which is no family then
+  U8 value = 0;  // in another agent's table, it may be any number; only 1 and 2 are families
   constexpr auto operator<=>(AddressFamily const&) const = default;
   String stringValue() const;  // "ipv4", "ipv6", ""
   static Optional<AddressFamily> fromText(std::string_view text);
@@ -85,14 +85,14 @@ struct Ip6Addr : Bytes<16> {
   constexpr bool isUnicast() const { return b[0] != 0xff && !isUnspecified(); }
   constexpr bool isLinkLocal() const { return b[0] == 0xfe && (b[1] & 0xc0) == 0x80; }
   constexpr bool isLinkLocalUnicast2() const { return isLinkLocal(); }
-  // A link-local next hop carries the kernel's interface index in bytes 2 to 5; on the wire and in the kernel they are
-  // zero.
+  // In the address of a link-local next hop, bytes 2 to 5 contain the kernel's interface index. On the wire and in the
+  // kernel, these bytes are zero.
   constexpr Ip6Addr plain() const {
     auto address = *this;
     if (isLinkLocal()) address.b[2] = address.b[3] = address.b[4] = address.b[5] = 0;
     return address;
   }
-  constexpr Ip6Addr withIfIndex(U32 ifIndex) const {  // the way back, for a link-local one
+  constexpr Ip6Addr withIfIndex(U32 ifIndex) const {  // the opposite, only for link-local addresses
     auto address = *this;
     for (int i = 0; i < 4; ++i) address.b[2 + i] = U8(ifIndex >> (24 - 8 * i));
     return address;
@@ -102,7 +102,7 @@ struct Ip6Addr : Bytes<16> {
 };
 inline constexpr Ip6Addr ip6AddrAllNodes{Bytes<16>{{0xff, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}}};
 
-// An address of either family. 0.0.0.0 and :: are addresses; the default value is none.
+// An IPv4 or IPv6 address. 0.0.0.0 and :: are addresses, too; the default value is no address.
 class IpGenAddr {
  public:
   constexpr IpGenAddr() = default;
@@ -120,10 +120,10 @@ class IpGenAddr {
   constexpr AddressFamily af() const { return af_; }
   constexpr bool isV4() const { return af_ == ipv4(); }
   constexpr bool isV6() const { return af_ == ipv6(); }
-  constexpr IpAddr v4Addr() const {  // 0.0.0.0 of anything but IPv4
+  constexpr IpAddr v4Addr() const {  // 0.0.0.0 if it is not an IPv4 address
     return isV4() ? IpAddr(Bytes<4>{{bytes_.b[0], bytes_.b[1], bytes_.b[2], bytes_.b[3]}}) : IpAddr();
   }
-  constexpr Ip6Addr v6Addr() const { return isV6() ? Ip6Addr(bytes_) : Ip6Addr(); }  // :: of anything but IPv6
+  constexpr Ip6Addr v6Addr() const { return isV6() ? Ip6Addr(bytes_) : Ip6Addr(); }  // :: if it is not IPv6
   constexpr Bytes<16> const& bytes() const { return bytes_; }
   constexpr unsigned width() const { return isV4() ? 32 : isV6() ? 128 : 0; }
 
@@ -140,7 +140,7 @@ class IpGenAddr {
   Bytes<16> bytes_;
 };
 
-// An address with a length. A prefix has no bits behind its length; an address with mask keeps them.
+// An address with a prefix length. In a prefix, all bits after this length are zero; an address with mask keeps them.
 template <class Address, bool isPrefix> class WithLength {
  public:
   static constexpr U8 noRoute = 255;
@@ -152,7 +152,7 @@ template <class Address, bool isPrefix> class WithLength {
 
   constexpr Address const& addr() const { return addr_; }
   constexpr U8 len() const { return len_; }
-  // A mask of no length, or of one beyond the family's width, contains every address of the family.
+  // An address with mask contains all addresses of its family if its length is 0 or exceeds the family's width.
   bool contains(Address const& address) const;
   String stringValue() const;  // "10.0.1.0/24"
   static Optional<WithLength> fromText(std::string_view text);
@@ -160,19 +160,19 @@ template <class Address, bool isPrefix> class WithLength {
   constexpr bool isNullPrefix() const requires isPrefix { return len_ > addr_.width(); }
   constexpr bool isDefaultRoutePrefix() const requires isPrefix { return len_ == 0 && addr_.width() > 0; }
   constexpr bool isHost() const requires isPrefix { return len_ == addr_.width() && len_ > 0; }
-  // One bit shorter; of the default route the null prefix.
+  // The prefix that is one bit shorter. For the default route, this is the null prefix.
   WithLength parent() const requires isPrefix {
     return len_ == 0 ? WithLength(addr_, noRoute) : WithLength(addr_, len_ - 1);
   }
 
-  // Of either family.
+  // Only in IpGenPrefix and IpGenAddrWithMask.
   static constexpr bool isGen = std::is_same_v<Address, IpGenAddr>;
   template <class Family>
   requires isGen WithLength(WithLength<Family, isPrefix> const& other) : WithLength(other.addr(), other.len()) {}
   explicit WithLength(IpGenAddr const& host) requires(isGen&& isPrefix) : WithLength(host, host.width()) {}
   constexpr IpGenAddr const& ipGenAddr() const requires isGen { return addr_; }
   constexpr AddressFamily af() const requires isGen { return addr_.af(); }
-  // Of the other family: no route.
+  // The null prefix if this prefix belongs to the other family.
   WithLength<IpAddr, true> v4Prefix() const requires(isGen&& isPrefix) {
     return {addr_.v4Addr(), addr_.isV4() ? len_ : noRoute};
   }
@@ -198,8 +198,9 @@ extern template class WithLength<IpAddr, false>;
 extern template class WithLength<Ip6Addr, false>;
 extern template class WithLength<IpGenAddr, false>;
 
-// An interface: "Ethernet1", "Ethernet1.100". The number holds the kind (8 bits), the interface's number (28) and, plus
-// one, its sub-interface's (28), so an id is the same in every process and in datagrams.
+// Identifies an interface, such as "Ethernet1" or "Ethernet1.100". The value consists of the kind (8 bits), the number
+// of the interface (28 bits), and the number of the sub-interface plus one (28 bits; 0 if there is none). So an
+// interface has the same id in all processes and in datagrams.
 class IntfId {
  public:
   constexpr IntfId() = default;
@@ -211,7 +212,7 @@ class IntfId {
   constexpr U64 value() const { return value_; }
   constexpr U8 kind() const { return value_ >> 56; }
   constexpr U32 number() const { return value_ >> 28 & 0xFFFFFFF; }
-  String stringValue() const;  // an id that no name gives (a datagram may carry one) as its number
+  String stringValue() const;  // an id without a name, which a datagram may contain, is written as a number
   static Optional<IntfId> fromText(std::string_view text);
 
  private:
@@ -241,7 +242,7 @@ struct DynamicTunnelIntfId {
 
 enum class ArpOpcode : U16 { request = 1, reply = 2 };
 
-// A network namespace, as `ip netns` names it. "default" is the one that the process lives in.
+// The name of a network namespace, as in `ip netns`. "default" is the namespace in which the process was started.
 struct NamespaceName : Kuv::Name<150> {
   using Name::Name;
   static NamespaceName defaultNamespace() { return "default"; }
@@ -256,7 +257,7 @@ using VrfName = Kuv::Name<100>;  // "default", "blue"; empty: none
 
 namespace Vrf::VrfIdMap {
 struct VrfId {
-  std::uint32_t value = 0xFFFFFF;  // no VRF; 0 is the default one
+  std::uint32_t value = 0xFFFFFF;  // no VRF; 0 is the default VRF
   constexpr VrfId() = default;
   constexpr VrfId(std::uint32_t value) : value(value) {}
   constexpr auto operator<=>(VrfId const&) const = default;

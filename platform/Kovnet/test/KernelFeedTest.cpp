@@ -11,7 +11,7 @@
 namespace Kovnet {
 namespace {
 
-// What the feed has reported, a line for each thing.
+// Keeps what the feed has reported: a line for each link, address and neighbour.
 struct Mirror : KernelFeed::Sink {
   std::map<String, String> links, addresses, neighbors;
   int passes = 0;
@@ -45,7 +45,7 @@ struct Mirror : KernelFeed::Sink {
 };
 
 struct KernelFeedTest : testing::Test {
-  void read(KernelFeed& feed, Mirror& mirror) {  // a pass that has begun, and all events
+  void read(KernelFeed& feed, Mirror& mirror) {  // the current pass, if any, and all events
     pollfd descriptor{feed.descriptor(), POLLIN, 0};
     do {
       if (std::exchange(mirror.passing, false)) {
@@ -55,7 +55,7 @@ struct KernelFeedTest : testing::Test {
       }
     } while (mirror.passing || poll(&descriptor, 1, 0) > 0);
   }
-  // Once the kernel is at rest, the events have led to what a feed finds that begins now.
+  // Waits until the events have led to the same result as the first pass of a new feed.
   bool isRight(KernelFeed& feed, Mirror& mirror) {
     return Net::eventually([&] {
       Mirror fresh;
@@ -112,14 +112,14 @@ TEST_F(KernelFeedTest, FollowsEveryChange) {
   host.ip("link delete eth0");
   EXPECT_TRUE(isRight(feed, mirror));
   EXPECT_FALSE(mirror.links.contains(et1));
-  EXPECT_EQ(mirror.passes, 1);  // all of it from events
+  EXPECT_EQ(mirror.passes, 1);  // everything came from events, without a second pass
 }
 
 TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
   Mirror mirror;
   KernelFeed feed("blue", mirror, 8192);
   read(feed, mirror);
-  for (int i = 0; i < 64; ++i) {  // nobody reads meanwhile, so some are lost for certain
+  for (int i = 0; i < 64; ++i) {  // nothing is read meanwhile, so some events are lost
     blue.ip(Kuv::format("neigh replace 10.0.9.{} dev et1 lladdr 2:0:0:0:0:1 nud permanent", i));
   }
   std::atomic<bool> done = false;
@@ -127,7 +127,7 @@ TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
     auto* const ip = popen("exec ip -n blue -batch - 2>&1", "we");
     std::minstd_rand random(1);
     for (int i = 0; i < 200'000; ++i) {
-      char const* const state = random() % 3 == 0 ? "noarp" : "permanent";  // the first is not to be held
+      char const* const state = random() % 3 == 0 ? "noarp" : "permanent";  // noarp: must not be reported
       int const host = random() % 1000;
       std::fprintf(ip, "neigh replace 10.0.%d.%d dev et1 lladdr 2:0:0:0:0:%x nud %s\n", 1 + host / 250, host % 250,
                    i % 256, state);

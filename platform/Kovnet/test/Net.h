@@ -1,4 +1,5 @@
-// Networks for tests: namespaces, cables between them, and whatever else `ip` can do, in a line each.
+// Builds networks for tests. Namespaces, the cables between them, and everything else that `ip` can do take one line
+// each:
 //
 //   Net::Namespace const blue("blue"), host("host");
 //   auto const port = Net::cable({blue, "et1", "10.0.2.1/24"}, {host, "eth0", "10.0.2.9/24"}).first;
@@ -20,7 +21,7 @@
 namespace Net {
 using Pelmo::String;
 
-// Gives the command's output; throws with it when the command fails.
+// Runs a command and returns its output. If the command fails, the output is in the exception.
 inline String run(String const& command) {
   String output;
   auto* const pipe = popen(("exec " + command + " 2>&1").c_str(), "re");
@@ -31,7 +32,7 @@ inline String run(String const& command) {
 }
 inline String ip(String const& arguments) { return run("ip " + arguments); }
 
-// Waits for something that another process or the kernel does. False: it has not come about in good time.
+// Waits until the kernel or another process has made the condition true. Returns false if this takes too long.
 template <class Condition>
 bool eventually(Condition holds, std::chrono::milliseconds most = std::chrono::seconds(100)) {
   auto const end = std::chrono::steady_clock::now() + most;
@@ -52,7 +53,7 @@ struct Namespace {
   ~Namespace() {
     try {
       if (!isOwn()) Net::ip("netns delete " + name);
-    } catch (std::runtime_error const&) {  // the test has done so
+    } catch (std::runtime_error const&) {  // the test has deleted it already
     }
   }
   bool isOwn() const { return name == Kovnet::DEFAULT_NS; }
@@ -61,7 +62,8 @@ struct Namespace {
     Kovnet::InNetNs const inside(this->name.c_str());
     if (!(std::ofstream("/proc/sys/net/" + name) << value << std::flush)) throw std::runtime_error(name);
   }
-  // Whether its neighbours are still there: before 6.2 Linux renames devices only while they are down, without them.
+  // Renames a device. Returns false if it has lost its neighbours: before version 6.2, Linux renames a device only
+  // while it is down, and a device that goes down loses them.
   bool rename(String const& device, String const& name) const {
     auto const command = "link set " + device + " name " + name;
     try {
@@ -88,12 +90,13 @@ struct Namespace {
 struct Port {
   Namespace const& in;
   String device;
-  String address = {};  // "10.0.2.1/24"; further ones follow behind a blank
+  String address = {};  // "10.0.2.1/24"; several addresses are separated by blanks
   unsigned ifIndex = 0;
   Kovnet::EthAddr mac = {};
 };
 
-// Two devices that are connected and up. Their IPv6 addresses can be used at once, the link-local one too.
+// Creates two devices that are connected and up. Their IPv6 addresses, including the link-local ones, can be used at
+// once.
 inline std::pair<Port, Port> cable(Port a, Port b) {
   a.in.ip("link add " + a.device + " type veth peer name " + b.device + " netns " + b.in.name);
   for (auto* port : {&a, &b}) {

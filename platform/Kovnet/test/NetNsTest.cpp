@@ -16,9 +16,9 @@ ino_t where() {
   return status.st_ino;
 }
 
-TEST(NetNs, TheThreadIsAlwaysBack) {
+TEST(NetNs, TheThreadAlwaysReturns) {
   Net::Namespace const blue("blue");
-  std::ofstream("/run/netns/unfinished");  // as every namespace is for a moment
+  std::ofstream("/run/netns/unfinished");  // every new namespace looks like this for a moment
   auto const own = where();
 
   struct {

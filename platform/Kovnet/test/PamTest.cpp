@@ -31,7 +31,7 @@ struct PamTest : testing::Test {
   Ptr<RawTxPam> const sender = Pelmo::make<RawTxPam>("Gratuitous");
 };
 
-TEST_F(PamTest, OpeningAgainTakesTheSocketBack) {
+TEST_F(PamTest, EnablingAgainReusesTheSocket) {
   Net::Namespace const blue("blue"), red("red");
   auto const [toBlue, blueEnd] = Net::cable({blue, "et1"}, {host, "blue"});
   auto const [toRed, redEnd] = Net::cable({red, "et1"}, {host, "red"});
@@ -56,7 +56,7 @@ TEST_F(PamTest, OpeningAgainTakesTheSocketBack) {
   EXPECT_EQ(packetSockets("blue") + packetSockets("red"), before);
 }
 
-TEST_F(PamTest, ANamespaceMadeAgainIsAnotherOne) {
+TEST_F(PamTest, ANewNamespaceOfTheSameNameGetsANewSocket) {
   for (int i = 0; i < 2; ++i) {
     Net::Namespace const blue("blue");
     auto const [port, end] = Net::cable({blue, "et1"}, {host, "blue" + std::to_string(i)});
@@ -69,7 +69,7 @@ TEST_F(PamTest, ANamespaceMadeAgainIsAnotherOne) {
   }
 }
 
-TEST_F(PamTest, TwoSecondsAfterItsLastUseItLetsGoOfTheNamespace) {
+TEST_F(PamTest, ReleasesTheNamespaceTwoSecondsAfterItsLastUse) {
   {
     Net::Namespace const blue("blue"), red("red");
     Net::cable({blue, "et1"}, {host, "blue"});
@@ -81,14 +81,15 @@ TEST_F(PamTest, TwoSecondsAfterItsLastUseItLetsGoOfTheNamespace) {
   Kuv::activityManager().pass(1);
   EXPECT_NE(host.ifIndex("blue"), 0u);
   Kuv::activityManager().pass(2);
-  // The kernel takes an interface away when nothing holds its peer's namespace any more.
+  // The kernel keeps a deleted namespace until its last socket is closed. Only then does it delete the interfaces
+  // there, and their peers.
   EXPECT_TRUE(Net::eventually([&] { return host.ifIndex("blue") == 0 && host.ifIndex("red") == 0; }));
 }
 
 TEST_F(PamTest, DropsAndErrorsAddUp) {
   Net::Namespace const blue("blue");
   auto const port = Net::cable({blue, "et1"}, {host, "blue"}).first;
-  EXPECT_FALSE(sender->txPkt(arpRequest(), port.ifIndex));  // disabled: neither
+  EXPECT_FALSE(sender->txPkt(arpRequest(), port.ifIndex));  // disabled: this counts as neither
 
   Net::ip("netns exec blue tc qdisc add dev et1 root pfifo limit 0");
   for (int i = 0; i < 3; ++i) {

@@ -48,7 +48,7 @@ TEST(Types, TextAndValueConvertBothWays) {
   EXPECT_THROW(NamespaceName(String(151, 'x')), std::length_error);
 }
 
-TEST(Types, FourPrefixesAreNeverEqual) {
+TEST(Types, SpecialPrefixesAreNeverEqual) {
   IpGenPrefix const all[] = {
       {}, Prefix(), Ip6Prefix(), Prefix(IpAddr(), Prefix::noRoute), Ip6Prefix(Ip6Addr(), Ip6Prefix::noRoute)};
   for (auto const& a : all) {
@@ -65,7 +65,7 @@ TEST(Types, FourPrefixesAreNeverEqual) {
   EXPECT_EQ(IpGenPrefix(IpAddr("10.0.0.1")).stringValue(), "10.0.0.1/32");
 }
 
-TEST(Types, PrefixesBecomeShorterDownToNone) {
+TEST(Types, ParentsOfAPrefixEndWithTheNullPrefix) {
   auto prefix = IpGenPrefix("10.0.1.1/32");
   EXPECT_EQ(prefix.parent().stringValue(), "10.0.1.0/31");
   int steps = 0;
@@ -116,7 +116,7 @@ TEST(Types, InterfaceIds) {
   EXPECT_FALSE(EthIntfId::isEthIntfId(IntfId()));
 
   IntfId id("Ethernet1");
-  id.handleInitialized("17");  // the text of an id, but no interface's name
+  id.handleInitialized("17");  // the text of an id, but not an interface's name
   EXPECT_EQ(id, IntfId());
 }
 

@@ -1,10 +1,10 @@
-// The connected routes of one VRF: a prefix, and the interfaces with an address in it.
+// Publishes the connected routes of one VRF. A route consists of a prefix and the interfaces with an address in it.
 //
-// Each stands in three tables: the connected routes, the routes, and the forwarding entries, where a route's entry has
-// one via for each interface. They are written from the entry up and removed from the route down.
+// Each route is written to three tables: first its forwarding entry, which has a via for each interface, then the
+// route, then the connected route. It is removed in the opposite order.
 //
-// The host prefix of an interface's own address is a route that ends here (receive). It leads through no interface, so
-// it stands in the table of routes alone.
+// An interface's own address also has a route, a host prefix of the type `receive`. This route leads to no interface,
+// so it is only in the table of routes.
 #pragma once
 
 #include "AgentBase/AgentBase.h"

@@ -3,7 +3,7 @@
 namespace Mirror {
 
 namespace {
-// Writes only what differs.
+// Gives the map these keys, all with the same value. Writes only what differs.
 template <class K, class V> void keysAre(Kuv::Map<K, V>& map, std::set<K> const& keys, V const& value) {
   for (auto const& [key, old] : map.walk()) {
     if (!keys.contains(key)) map.del(key);
@@ -30,7 +30,8 @@ void Interfaces::is(Interface const& interface) {
 }
 
 void Interfaces::del(IntfId id) {
-  if (auto const config = config_->ipIntfConfig(id)) config->l3ConfigDel();  // its VRF; settings outlive a device
+  // Removes only the VRF: the other settings stay when a device is deleted.
+  if (auto const config = config_->ipIntfConfig(id)) config->l3ConfigDel();
   ip6_->l3IntfDel(id);
   ip_->l3IntfDel(id);
   l3_->intfStatusDel(id);
@@ -39,7 +40,7 @@ void Interfaces::del(IntfId id) {
   eth_->intfStatusDel(id);
 }
 
-// A new status is complete before anybody is told of it.
+// A new status is filled before it is published, so that watchers see it complete.
 void Interfaces::statusIs(Interface const& interface) {
   auto const old = eth_->intfStatus(interface.intfId);
   auto const status = old ? old : Pelmo::make<::Interface::EthIntfStatus>();

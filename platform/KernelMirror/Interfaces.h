@@ -1,8 +1,11 @@
-// What the switch publishes of its interfaces, as entities of the state database.
+// Publishes the switch's interfaces as entities of the state database.
 //
-// An interface has a status in three directories, the same object in each; a layer-3 status with its VRF; a
-// configuration, which names the VRF too and stays when the interface goes; and a status for each address family in
-// which it has addresses. What others have written into these entities is left alone.
+// It writes these entities for each interface, and keeps the values that others have written there:
+//
+//   - a status, the same object in three directories
+//   - a layer-3 status, which contains the VRF
+//   - a configuration, which also contains the VRF. It stays when the interface is removed, but without the VRF
+//   - a status for each address family in which the interface has addresses
 #pragma once
 
 #include "AgentBase/AgentBase.h"

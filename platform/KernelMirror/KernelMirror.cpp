@@ -10,7 +10,7 @@ KernelMirror::KernelMirror(AgentBase::Services const& services, int receiveBuffe
   look();
 }
 
-// Without a namespace it is not to be served.
+// Returns the inputs for a VRF's mirror. If the VRF has no namespace, nsInode is 0, and the VRF gets no mirror.
 Mirror::VrfMirror::Inputs KernelMirror::wanted(L3::VrfName const& name) {
   auto const status = vrfs_->vrf(name);
   auto const ns = status ? status->networkNamespace() : Kovnet::NamespaceName();
@@ -41,7 +41,7 @@ void KernelMirror::serve(L3::VrfName const& name) {
   if (!inputs.nsInode) return;
   try {
     vrfIs(name, inputs);
-  } catch (std::exception const& failure) {  // a namespace needs a moment between its name and its life
+  } catch (std::exception const& failure) {  // a new namespace has its name a moment before it can be used
     TRACE(1, "vrf {} in {}: {}", name, inputs.ns, failure.what());
   }
 }

@@ -1,9 +1,9 @@
-// The kernel mirror plays the agents that tell a switch of its interfaces, addresses, VRFs, connected routes and kernel
-// neighbours: it writes what the kernel knows of them into the entities and tables that the neighbour agent reads.
+// Publishes the kernel's interfaces, addresses, connected routes and neighbours, and the ids of VRFs, in the entities
+// and tables that the neighbour agent reads. On a switch, other agents do this.
 //
-// It serves every VRF of "ip/vrf/status/local" whose namespace exists. Once a second it looks which VRFs have come or
-// gone, and whether a namespace's name now means another one, or none. What there is to do then is done in slices: some
-// VRFs begin, or a part of one goes, and the loop's other work comes in between.
+// It serves each VRF in "ip/vrf/status/local" whose namespace exists. Once a second, it checks whether VRFs were added
+// or removed, and whether a namespace was deleted or replaced by another one with the same name. The affected VRFs are
+// then added and removed in slices, so that the event loop can do other work in between.
 #pragma once
 
 #include "KernelMirror/VrfMirror.h"
@@ -23,5 +23,5 @@ class KernelMirror : public Kuv::StateMachine {
   KUV_CHILDREN(L3::VrfName, Mirror::VrfMirror, vrf)
   Kuv::Alarm second_;
   KUV_CHILD(Kovkit::Task, task)
-  KOVKIT_BACKLOG(L3::VrfName, toServe)  // VRFs that are not served as they should be
+  KOVKIT_BACKLOG(L3::VrfName, toServe)  // VRFs to be added, replaced or removed
 };

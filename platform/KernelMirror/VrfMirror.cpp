@@ -16,19 +16,19 @@ struct Address {
 
 struct Device {
   VrfMirror* vrf = nullptr;
-  IntfId intfId = {};  // empty: its name is not an interface's
+  IntfId intfId = {};  // empty: it is not named like an interface
   Kovnet::KernelLink kernel = {};
   U32 changeCount = 0;
   unsigned pass = 0;
   std::vector<Address> addresses = {};
-  std::set<IpGenPrefix> connected = {};  // its routes, those to its own addresses too
+  std::set<IpGenPrefix> connected = {};  // its connected routes, and those to its own addresses
 };
 
 namespace {
-constexpr U32 shownFlags = IFF_UP | IFF_RUNNING;  // others turn without a meaning for neighbours
+constexpr U32 shownFlags = IFF_UP | IFF_RUNNING;  // changes of other flags do not affect neighbours
 
-// What an address is a route for: its subnet, while the interface is up, and always itself. Link-local ones are on
-// every link.
+// Adds the routes of an address: one to the address itself and, while the interface is up, one to its subnet. A
+// link-local address has none, because its subnet exists on every link.
 void addRoutes(std::set<IpGenPrefix>& routes, IpGenAddrWithMask const& address, bool up) {
   if (address.addr().isLinkLocal()) return;
   routes.emplace(address.addr());
@@ -157,7 +157,7 @@ void VrfMirror::handleWork() try {
   work_.timeMinIs(Kuv::System::currentTime() + 1);
 }
 
-// One step. False: the pass is complete.
+// Does one step of the pass. Returns false when the pass is complete.
 bool VrfMirror::goOn() {
   if (reads_ != Reads::nothing) {
     if (feed_->readPass()) return true;
@@ -289,7 +289,8 @@ void VrfMirror::interfaceDel(Device& device) {
   in.shared->interfaces.del(device.intfId);
 }
 
-// The kernel drops the IPv4 route of a device that is taken down without a word, so routes follow from the addresses.
+// The routes are derived from the addresses, because the kernel sends no message when it deletes the IPv4 route of a
+// device that goes down.
 void VrfMirror::connectedAre(Device& device, std::set<IpGenPrefix> prefixes) {
   device.connected.swap(prefixes);
   for (auto const& old : prefixes) {

@@ -1,20 +1,28 @@
-// The kernel's view of one VRF, as the agent reads it.
+// Writes the kernel's view of one VRF into the entities and tables that the neighbour agent reads.
 //
-// What the kernel reports of the VRF's namespace is written on at once, and only where it differs. An interface comes
-// before its neighbours and goes after them; the namespace's row in the map of namespaces comes when all the rest is
-// there, and goes last, because the agent takes what the tables lack from then on for gone.
+// Each change that the kernel reports is written at once; an equal value changes nothing. An interface is added before
+// its neighbours, and removed after them. The namespace's row in the map of namespaces is added when everything else is
+// complete, and removed last: while this row exists, the agent assumes that an entry that is missing from the tables
+// does not exist.
 //
-// A pass over the whole namespace goes in slices, and so does what follows from it: first the neighbours that it has
-// not found leave, then addresses and devices. Events wait in the socket until then. The kernel moves neighbours while
-// it tells them part by part, and may pass one by; so before any leaves they are read a second time. When its table
-// grows meanwhile, it tells some twice and as many others not at all, and they are read anew. After a repeated pass,
-// when events were lost, the change count of every interface goes up: a device may have been down meanwhile, without
-// its neighbours. Its flags are as before then, the learned neighbours have been told, and what is left to look at are
-// those that are configured.
+// When the mirror starts, and again when events were lost, a pass reads the whole namespace. This is done in slices.
+// New events wait in the socket until the pass is complete:
 //
-// Every device has a row in the table of its namespace. One that is named like an interface ("Ethernet1") is that
-// interface, unless another device of the switch had the name first; when that one goes, this one takes its place. The
-// operator is told of both.
+//   1. It reads links, addresses and neighbours. The kernel reports its neighbours in parts, and may move them in its
+//      own table in between. If this table grows, the kernel reports some neighbours twice and leaves out as many
+//      others. In this case, all neighbours are read anew.
+//   2. If known neighbours were not found, it reads the neighbours a second time, because the kernel may have skipped
+//      some.
+//   3. It removes the neighbours that were not found either time. Then it removes missing addresses and devices, in one
+//      step.
+//
+// After a repeated pass, the change count of each device is increased. The device may have been down in the meantime
+// and have lost its neighbours, although its flags are the same as before. The pass itself removes lost neighbours from
+// the table. The new change count makes the agent check the configured neighbours, and install them again.
+//
+// Each device has a row in the table of its namespace. A device that is named like an interface ("Ethernet1")
+// represents this interface. If other devices of the switch have the same name, the first one represents it; when that
+// device is deleted or renamed, the next one replaces it. Both are reported to the operator.
 #pragma once
 
 #include <unordered_map>
@@ -28,11 +36,11 @@ namespace Mirror {
 
 struct Device;
 
-// What all VRFs have in common.
+// Shared by the mirrors of all VRFs.
 struct Shared {
   Shared(AgentBase::Services const& services, int receiveBuffer);
-  VrfId vrfIdOf(VrfName const& vrf);    // the same one whenever the VRF comes back
-  U32 nsIdOf(NamespaceName const& ns);  // never one that was used before, but for the default namespace's 0
+  VrfId vrfIdOf(VrfName const& vrf);    // a VRF that is removed and added again keeps its id
+  U32 nsIdOf(NamespaceName const& ns);  // a new id each time, but always 0 for the default namespace
 
   AgentBase::Services const services;
   int const receiveBuffer;
@@ -43,7 +51,7 @@ struct Shared {
   Ptr<Vrf::VrfIdMap::NameToIdMapWrapper> const vrfNames;
   Ptr<Kuv::Dir> const fibReady;
   Ptr<L3::Config const> const l3Config;
-  std::map<IntfId, std::vector<Device*>> named;  // devices by interface name; the first one is the interface
+  std::map<IntfId, std::vector<Device*>> named;  // the devices named like an interface; the first one represents it
   U64 lastFecId = 0;
 
  private:
@@ -54,16 +62,16 @@ struct Shared {
 class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
  public:
   struct Inputs {
-    Shared* shared;  // the owner's
+    Shared* shared;  // owned by the KernelMirror
     VrfName name;
     NamespaceName ns;
-    U64 nsInode;  // another one: another namespace of the same name
+    U64 nsInode;  // differs between a namespace and a later one with the same name
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit VrfMirror(Inputs inputs);  // throws when the namespace cannot be read
   ~VrfMirror() override;
   bool serves(Inputs const& wanted) const { return feed_ && in == wanted; }
-  bool leave();  // begins to, or goes on; true: it can be deleted without many words
+  bool leave();  // removes a slice of the neighbours; true: none are left, so it can be deleted quickly
 
  private:
   struct Neighbor {
@@ -102,17 +110,17 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   U32 const nsId_;
   std::map<U32, Device> devices_;
   using Neighbors = std::unordered_map<Neighbor, unsigned, Hash>;
-  Neighbors neighbors_;  // and the reading that saw them last
+  Neighbors neighbors_;  // and the number of the reading that found them last
 
   void readNeighborsAnew();
   unsigned pass_ = 0;
-  unsigned reading_ = 0;       // of the neighbours
-  unsigned readingsLeft_ = 0;  // of this pass, should the kernel tell some twice each time
+  unsigned reading_ = 0;       // the number of the current reading of the neighbours
+  unsigned readingsLeft_ = 0;  // limits the readings in a pass if neighbours are reported twice each time
   bool toldTwice_ = false;
   enum class Reads : U8 { all, neighborsAgain, nothing } reads_ = Reads::all;
-  std::size_t unseen_ = 0;    // neighbours that the pass has not found
-  Neighbors::iterator next_;  // to be compared; only this adds or removes any meanwhile
-  bool complete_ = false;     // the first pass is
+  std::size_t unseen_ = 0;    // known neighbours that this reading has not found yet
+  Neighbors::iterator next_;  // the next one to check; nothing else adds or removes neighbours meanwhile
+  bool complete_ = false;     // the first pass is complete
   Kovkit::Run work_;
 
   WrittenTable<KernelNetInfo::Status> const rows_;

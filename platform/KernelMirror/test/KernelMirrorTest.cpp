@@ -20,7 +20,7 @@ struct Mirrored : testing::Test {
   }
   ~Mirrored() override { Services::current() = {}; }
 
-  Ptr<KernelMirror> mirrored(int receiveBuffer = 1 << 20) {  // with the VRFs that are there
+  Ptr<KernelMirror> mirrored(int receiveBuffer = 1 << 20) {  // starts a mirror, which serves the existing VRFs
     auto const mirror = Pelmo::make<KernelMirror>(services, receiveBuffer);
     Kuv::activityManager().pass(0);
     return mirror;
@@ -33,7 +33,7 @@ struct Mirrored : testing::Test {
   void vrfIs(VrfName const& name, NamespaceName const& ns) {
     entity<Ip::AllVrfStatusLocal>("cell/0/ip/vrf/status/local")->vrfIs(name)->networkNamespaceIs(ns);
   }
-  // Lets time go by, second by second, until it holds; the kernel takes a time of its own.
+  // Advances the test's clock, second by second, until the condition holds. The kernel's clock is not affected.
   template <class Condition> static bool comes(Condition holds) {
     return Net::eventually([&] {
       Kuv::activityManager().pass(1);
@@ -49,15 +49,15 @@ struct Mirrored : testing::Test {
   Ptr<KernelNetInfo::NsIdMap> const nsMap = table<KernelNetInfo::NsIdMap>("kni/global/nsMap");
 };
 
-TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
+TEST_F(Mirrored, AnInterfaceIsPublishedAndRemovedEverywhere) {
   Namespace const blue("blue"), host("host");
-  entity<Ip::Config>("ip/config")->ipIntfConfigIs(ethernet2)->proxyArpEnabledIs(true);  // as the file says
+  entity<Ip::Config>("ip/config")->ipIntfConfigIs(ethernet2)->proxyArpEnabledIs(true);  // an operator's setting
   auto const mirror = mirrored();
   auto const port = Net::cable({blue, "Ethernet2", "10.0.2.1/24 10.0.2.3/24 2001:db8::1/64"}, {host, "eth0"}).first;
   blue.ip("neigh add 10.0.2.2 lladdr 02:00:00:00:00:02 dev Ethernet2");
   blue.ip("neigh add 2001:db8::2 lladdr 02:00:00:00:00:02 dev Ethernet2 nud reachable");
 
-  // An address that may still turn out to be another host's is not the interface's yet.
+  // An address is published only when the kernel has checked that no other host uses it.
   blue.settingIs("ipv6/conf/Ethernet2/accept_dad", "1");
   blue.settingIs("ipv6/conf/Ethernet2/dad_transmits", "10000");
   blue.ip("address add 2001:db8:7::1/64 dev Ethernet2");
@@ -106,7 +106,7 @@ TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
     EXPECT_FALSE(connected->routeHas(Prefix(own)));
   }
 
-  // The kernel drops the IPv4 route of a link that is taken down without a message.
+  // The kernel sends no message when it deletes the IPv4 route of a link that goes down.
   auto const changes = kernel->interface(port.ifIndex).changeCount;
   blue.ip("link set Ethernet2 down");
   ASSERT_TRUE(comes([&] { return !connected->routeHas(prefix); }));
@@ -127,7 +127,7 @@ TEST_F(Mirrored, AnInterfaceIsInEveryPlaceAndGoesFromThere) {
   EXPECT_FALSE(config->l3Config());
 }
 
-TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceIsThere) {
+TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceExists) {
   auto const mirror = mirrored();
   auto const names = entity<Vrf::VrfIdMap::NameToIdMapWrapper>("cell/0/vrf/vrfNameStatus")->nameToIdMap();
   auto const ready = entity<Kuv::Dir>("cell/0/routing/fibReady");
@@ -138,7 +138,7 @@ TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceIsThere) {
     Namespace const blue("blue"), host("host");
     Net::cable({blue, "Ethernet2", "10.0.2.1/24"}, {host, "eth0"});
     blue.ip("neigh add 10.0.2.2 lladdr 02:00:00:00:00:02 dev Ethernet2");
-    // All of it is there when the namespace is.
+    // Everything else is complete while the namespace has its row.
     auto const watch = nsMap->nsMapChanged().watch([&] {
       EXPECT_EQ(neighbors->arpEntry().size(), nsMap->nsMapHas({{"blue"}}));
       EXPECT_EQ(nsMap->nsMapHas({{"blue"}}), ready->entity<TormelReady::FibReady>("blue") != nullptr);
@@ -146,7 +146,7 @@ TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceIsThere) {
     ASSERT_TRUE(comes([&] { return nsMap->nsMapHas({{"blue"}}); }));
     EXPECT_GT(nsMap->nsMap({{"blue"}}).nsId, lastNsId);
     lastNsId = nsMap->nsMap({{"blue"}}).nsId;
-    EXPECT_EQ(names->vrfNameToId("blue"), 1u);  // the same one when it comes back
+    EXPECT_EQ(names->vrfNameToId("blue"), 1u);  // a VRF that is added again keeps its id
     Net::ip("netns delete blue");
     ASSERT_TRUE(comes([&] { return !nsMap->nsMapHas({{"blue"}}); }));
     EXPECT_TRUE(neighbors->arpEntry().empty());
@@ -156,7 +156,7 @@ TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceIsThere) {
   }
 }
 
-TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
+TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndIsTheFirstDeviceOfItsName) {
   Namespace const blue("blue"), host("host");
   auto const mirror = mirrored();
   auto const vrfOf = [&](IntfId id) {
@@ -177,7 +177,7 @@ TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
   Net::ip("link set Ethernet9 netns blue");
   ASSERT_TRUE(comes([&] { return vrfOf(IntfId("Ethernet9")) == "blue"; }));
   EXPECT_EQ(eth->intfStatus().size(), 3u);
-  std::vector<String> told;  // not of Ethernet9: which namespace tells first of its move is luck
+  std::vector<String> told;  // not for Ethernet9: either VRF may be the first to report its move
   for (auto const& record : capture.records) {
     if (record.level == 0 && record.text.starts_with("Ethernet1 ")) told.push_back(record.text);
   }
@@ -185,7 +185,7 @@ TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndTheFirstDeviceOfItsNameIsIt) {
                                        "Ethernet1 in VRF blue is served from now on"}));
 }
 
-// Losing events is normal: whatever is lost, the tables end as the kernel has it.
+// Losing events is normal. Afterwards, the tables must contain the same as the kernel.
 TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
   constexpr int count = 20000;
   Namespace const blue("blue"), red("red"), green("green");
@@ -222,7 +222,7 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
   for (auto const* ns : all) batch(*ns, "del", 2);
   blue.ip("link del Ethernet9");
   ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 3 * count / 2; }));
-  EXPECT_GT(changes(), before);  // they were lost indeed
+  EXPECT_GT(changes(), before);  // events were really lost
   EXPECT_TRUE(comes([&] { return !eth->intfStatusHas(IntfId("Ethernet9")); }));
 
   std::set<String> mirrored, kernel;

@@ -16,8 +16,8 @@ test: namespaces packages
 
 run: namespaces packages
 	cmake -S . -B build/optimised -G Ninja
-	ninja -C build/optimised host
-	host/lab build/optimised/host
+	ninja -C build/optimised neighbour-agent
+	standalone/lab build/optimised/neighbour-agent
 
 bench: namespaces packages
 	cmake -S . -B build/optimised -G Ninja

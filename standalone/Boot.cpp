@@ -1,4 +1,4 @@
-#include "host/Boot.h"
+#include "standalone/Boot.h"
 
 #include "Arp/Neigh.h"
 #include "Brisktrace/Trace.h"

@@ -1,11 +1,8 @@
-// Runs the neighbour agent on a plain Linux machine, as root:
+// Runs the neighbour agent on a plain Linux machine, without the switch's other agents.
 //
-//   host [FILE.json]
-//   host --traces RINGFILE...   prints the messages of ring files
-//
-// The host does what the rest of a switch does for the agent: it fills the state database from FILE, mirrors the kernel
-// into the tables that the agent reads, and starts the boot and shutdown stages. Each start is a boot of the switch,
-// with empty tables.
+// The program does for the agent what the other agents of a switch do: it fills the state database from FILE, mirrors
+// the kernel into the tables that the agent reads, and starts the boot and shutdown stages. Each start is a boot of the
+// switch, with empty tables.
 //
 // Standard output has a line for each change of the neighbour table and, after SIGUSR1, the agent's state. Standard
 // error has the debug trace, and a copy of the messages to syslog. SIGTERM or SIGINT ends the agent in order. If a
@@ -30,18 +27,18 @@
 #include "Brisktrace/RingFile.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/NetNs.h"
-#include "host/Boot.h"
-#include "host/InVain.h"
-#include "host/Records.h"
+#include "standalone/Boot.h"
+#include "standalone/ConfigCheck.h"
+#include "standalone/Records.h"
 
 namespace {
 using Kuv::Ptr, Kuv::String;
 
 char const* const tables = "/run/arp";
 
-class Host : public Kuv::StateMachine {
+class StandaloneAgent : public Kuv::StateMachine {
  public:
-  explicit Host(String const& file);
+  explicit StandaloneAgent(String const& file);
 
  private:
   void handleDestruction() override;
@@ -85,12 +82,11 @@ void writeState(Records::Write const& write) {
   write("=== the agent's state ends ===");
 }
 
-Host::Host(String const& file) {
+StandaloneAgent::StandaloneAgent(String const& file) {
   takeSignals();
   takeTables();
   load(file);
-  for (auto const& line : askedInVain(services_.stateDatabase))
-    std::cerr << (file.empty() ? "host" : file) << ": " << line << std::endl;
+  for (auto const& line : ineffectiveSettings(services_.stateDatabase)) std::cerr << file << ": " << line << std::endl;
   deletePermanentNeighbors(*at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)));
   records_ = Pelmo::make<Records>(&writeState);
   EventMon_Arp::outputIs([this](std::string_view line) { records_->add(line); });
@@ -99,7 +95,7 @@ Host::Host(String const& file) {
   bootIs(stages("boot"));
 }
 
-void Host::handleDestruction() {
+void StandaloneAgent::handleDestruction() {
   agent_ = nullptr;
   mirror_ = nullptr;
   EventMon_Arp::outputIs({});
@@ -107,28 +103,27 @@ void Host::handleDestruction() {
   AgentBase::Services::current() = {};
 }
 
-void Host::takeSignals() {
+void StandaloneAgent::takeSignals() {
   sigset_t taken;
   sigemptyset(&taken);
   for (int const signal : {SIGTERM, SIGINT, SIGUSR1}) sigaddset(&taken, signal);
   sigprocmask(SIG_BLOCK, &taken, nullptr);
   signalsIs({.name = "signals"})->descriptorIs(signalfd(-1, &taken, SFD_CLOEXEC | SFD_NONBLOCK));
-  watch(signals(), &Kuv::FileDescriptor::readable, &Host::handleSignal);
+  watch(signals(), &Kuv::FileDescriptor::readable, &StandaloneAgent::handleSignal);
 }
 
-void Host::takeTables() try {
+void StandaloneAgent::takeTables() try {
   services_ = AgentBase::Services::current() = AgentBase::Services::fresh(tables);
   services_.sharedMemory->clear();
 } catch (Kuv::Errno const& failure) {
   if (failure.error != EWOULDBLOCK) throw;
-  throw std::runtime_error(String("another host is running: it writes the tables in ") + tables);
+  throw std::runtime_error(String("another neighbour-agent is already running, and uses the tables in ") + tables);
 }
 
-void Host::load(String const& file) {
+void StandaloneAgent::load(String const& file) {
   auto const vrf = at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0))->vrfIs("default");
   vrf->networkNamespaceIs(Kovnet::NamespaceName::defaultNamespace());
   vrf->stateIs(Ip::active);
-  if (file.empty()) return;
   if (std::filesystem::is_directory(file)) throw std::invalid_argument(file + " is a directory");
   std::ifstream stream(file);
   String const text(std::istreambuf_iterator<char>(stream), {});
@@ -144,13 +139,13 @@ void Host::load(String const& file) {
 }
 
 // Called before the mirror is created, so that the agent's tables can be opened while there are free descriptors.
-void Host::startAgent() {
+void StandaloneAgent::startAgent() {
   agent_ = Pelmo::make<AgentBase::Runner>(Pelmo::make<Arp::Agent>());
   auto const neighbors = services_.sharedMemory->getEntity("arp/status");
   if (!neighbors || !neighbors->writable()) throw std::runtime_error("the neighbour table cannot be opened");
 }
 
-void Host::handleSignal() {
+void StandaloneAgent::handleSignal() {
   signalfd_siginfo signal;
   if (read(signals()->descriptor(), &signal, sizeof signal) != sizeof signal) return;
   if (signal.ssi_signo == SIGUSR1) return records_->showState();
@@ -158,7 +153,7 @@ void Host::handleSignal() {
 }
 
 // Returns false if there is nothing to wait for.
-bool Host::beginShutdown() {
+bool StandaloneAgent::beginShutdown() {
   auto const all = stages("shutdown");
   if (!at<Zdu::ZduStatus>("zdu/hardware/status")->hitlessReload() || all.config->stage().empty()) return false;
   watch(all.completion, &Stage::CompletionStatusDir::completeChanged, [] { Kuv::activityManager().stop(); });
@@ -166,7 +161,7 @@ bool Host::beginShutdown() {
   return true;
 }
 
-Stage::Master::Inputs Host::stages(String const& stageClass) {
+Stage::Master::Inputs StandaloneAgent::stages(String const& stageClass) {
   auto const cell = [](String const& path) { return Cell::path(path, 0); };
   return {at<Stage::AgentConfig>(cell("stageInput/" + stageClass + "/Arp")),
           at<Stage::AgentStatus>(cell("stageAgentStatus/" + stageClass + "/Arp")),
@@ -184,10 +179,10 @@ void wantRights() {
       {CAP_NET_ADMIN, "CAP_NET_ADMIN"}, {CAP_NET_RAW, "CAP_NET_RAW"}, {CAP_SYS_ADMIN, "CAP_SYS_ADMIN"}};
   for (auto const& [right, name] : wanted) {
     if (!(have[0].effective & CAP_TO_MASK(right)))
-      throw std::runtime_error(String("host must run as root: it lacks ") + name);
+      throw std::runtime_error(String("neighbour-agent must run as root: it lacks ") + name);
   }
   if (!Kovnet::InNetNs(Kovnet::DEFAULT_NS))
-    throw std::runtime_error("host must run as root of the machine: it has no rights over this network");
+    throw std::runtime_error("neighbour-agent must run as root of the machine: it has no rights over this network");
 }
 
 // Allows as many open files as the administrator permits, because each table and each VRF needs some.
@@ -198,10 +193,15 @@ void raiseLimit() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-constexpr char const* usage = "usage: host [FILE.json]\n       host --traces RINGFILE...";
+constexpr char const* usage =
+    "usage: neighbour-agent FILE.json\n"
+    "         runs the agent with the settings in FILE.json; {} is enough\n"
+    "       neighbour-agent --traces RINGFILE...\n"
+    "         prints the debug messages in these ring files";
 
 int run(std::vector<String> const& arguments) {
-  auto const first = arguments.empty() ? "" : arguments[0];
+  if (arguments.empty()) throw std::invalid_argument(usage);
+  auto const& first = arguments[0];
   if (first == "--help") {
     std::cout << usage << std::endl;
     return 0;
@@ -220,7 +220,7 @@ int run(std::vector<String> const& arguments) {
     Pelmo::standardError().flush();
   });
   openlog("Arp", 0, LOG_DAEMON);
-  auto const host = Pelmo::make<Host>(first);
+  auto const agent = Pelmo::make<StandaloneAgent>(first);
   Kuv::activityManager().run();
   return 0;
 }

@@ -1,4 +1,4 @@
-#include "host/Records.h"
+#include "standalone/Records.h"
 
 #include <poll.h>
 #include <sys/prctl.h>

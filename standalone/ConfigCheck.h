@@ -4,7 +4,7 @@
 #include "AgentBase/AgentBase.h"
 #include "Model/Ip.h"
 
-std::vector<Pelmo::String> askedInVain(Pelmo::Ptr<Statehub::EntityManager> const& stateDatabase);
+std::vector<Pelmo::String> ineffectiveSettings(Pelmo::Ptr<Statehub::EntityManager> const& stateDatabase);
 
 // Throws std::invalid_argument if two VRFs have the same namespace. Otherwise, each of them would delete the other
 // one's configured neighbours there, again and again.

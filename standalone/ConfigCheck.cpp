@@ -1,4 +1,4 @@
-#include "host/InVain.h"
+#include "standalone/ConfigCheck.h"
 
 #include <filesystem>
 
@@ -220,7 +220,7 @@ void refuseSharedNamespaces(Ip::AllVrfStatusLocal const& vrfs) {
   }
 }
 
-Lines askedInVain(Ptr<Statehub::EntityManager> const& stateDatabase) {
+Lines ineffectiveSettings(Ptr<Statehub::EntityManager> const& stateDatabase) {
   Lines lines;
   auto const all = Mirror::entityAt<Ip::AllVrfStatusLocal>(stateDatabase, Cell::path("ip/vrf/status/local", 0));
   vrfs(*all, lines);

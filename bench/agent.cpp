@@ -29,7 +29,7 @@ struct Filled : Net::Namespace {
       std::fprintf(batch, "neigh add 10.%u.%u.%u lladdr 02:00:00:00:00:02 dev %s\n", 1 + (i >> 16), i >> 8 & 255,
                    i & 255, port.c_str());
     }
-    if (pclose(batch) != 0) throw std::runtime_error("no neighbours");
+    if (pclose(batch) != 0) throw std::runtime_error("`ip` has failed to add the neighbours");
   }
 };
 using Namespaces = std::vector<std::unique_ptr<Filled>>;
@@ -107,10 +107,9 @@ int main() {
   Ratios ratios;
   for (int round = 0; round < 3; ++round) {
     auto const inMany = figuresOf(many), inOne = figuresOf(one);
-    ratios.record("processor time of a start with 262,144 neighbours: 400 VRFs / one", inMany.processorTime,
-                  inOne.processorTime);
-    ratios.record("longest turn of the loop, 400 VRFs: start / wanted", inMany.start, wanted);
-    ratios.record("\"arp/config\" is exchanged / wanted", inMany.exchange, wanted);
-    ratios.record("all VRFs go / wanted", inMany.end, wanted);
+    ratios.record("start with 262,144 neighbours: in 400 VRFs / in one", inMany.processorTime, inOne.processorTime);
+    ratios.record("longest turn / 0.2 s: start with 400 VRFs", inMany.start, wanted);
+    ratios.record("longest turn / 0.2 s: \"arp/config\" is replaced for 400 VRFs", inMany.exchange, wanted);
+    ratios.record("longest turn / 0.2 s: 400 VRFs are removed", inMany.end, wanted);
   }
 }

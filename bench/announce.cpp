@@ -18,7 +18,7 @@ struct Managed : Net::Namespace {
     auto* const batch = popen(("ip -n " + name + " -batch -").c_str(), "we");
     for (unsigned i = 0; i < count; ++i)
       std::fprintf(batch, "address add 10.0.%u.%u/32 dev %s\n", i >> 8, i & 255, device.c_str());
-    if (pclose(batch) != 0) throw std::runtime_error("no addresses");
+    if (pclose(batch) != 0) throw std::runtime_error("`ip` has failed to add the addresses");
   }
   String const device;
   unsigned const count;
@@ -84,8 +84,8 @@ int main() {
   Ratios ratios;
   for (int round = 0; round < 3; ++round) {
     auto const inOne = figuresOf(one), inMany = figuresOf(many), alone = figuresOf(single);
-    ratios.record("5,000 addresses announced in 100 VRFs / in one: time busy", inMany.busy, inOne.busy);
-    ratios.record("the same: longest turn", inMany.longestTurn, inOne.longestTurn);
-    ratios.record("a new address beside 5,000 others / beside one", inOne.oneMore, alone.oneMore);
+    ratios.record("announce 5,000 addresses: in 100 VRFs / in one", inMany.busy, inOne.busy);
+    ratios.record("longest turn while they are announced: in 100 VRFs / in one", inMany.longestTurn, inOne.longestTurn);
+    ratios.record("announce a new address: among 5,000 / with one other", inOne.oneMore, alone.oneMore);
   }
 }

@@ -46,8 +46,8 @@ void save(Ratios& ratios, Ptr<Arp::Table::Status> const& table) {
     std::ofstream stream("/tmp/text");
     for (U32 i = 0; i < saved; ++i) stream << lineOf(i);
   });
-  ratios.record("262,144 neighbours saved / their text written", time, text);
-  ratios.record("the longest turn while they are saved / 0.2 s", request.longestTurn, 0.2);
+  ratios.record("save 262,144 neighbours / write the same text to a file", time, text);
+  ratios.record("longest turn / 0.2 s: 262,144 neighbours are saved", request.longestTurn, 0.2);
 }
 
 struct Port {
@@ -93,9 +93,9 @@ void restore(Ratios& ratios, Port const& port, Ptr<Arp::Table::Status> const& ta
   auto const machine = Pelmo::make<ArpRestore::ArpFileRestoreSm>({inputs, request.entry, request.status});
   auto const time = request.timeToServe();
   port.ns.ip("neigh flush all");
-  ratios.record("900 neighbours restored / added by `ip -batch`", time,
+  ratios.record("restore 900 neighbours / add them with `ip -batch`", time,
                 timeOf([&] { port.ns.ip("-batch /tmp/batch"); }));
-  ratios.record("the longest turn while they are restored / 0.2 s", request.longestTurn, 0.2);
+  ratios.record("longest turn / 0.2 s: 900 neighbours are restored", request.longestTurn, 0.2);
 }
 }  // namespace
 

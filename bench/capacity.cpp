@@ -52,7 +52,7 @@ int main() {
   Ratios ratios;
   for (int round = 0; round < 3; ++round) {
     double const none = Fixture(0).learn();
-    ratios.record("a learned neighbour with 1,000 limited interfaces / with none", Fixture(interfaces).learn(), none);
+    ratios.record("learn a neighbour: with limits on 1,000 interfaces / with none", Fixture(interfaces).learn(), none);
 
     Fixture full(0);
     for (unsigned i = 0; i < rows; ++i) full.table->arpEntryIs({{1, address(i), interface(i % 100)}, {}, false, 1});
@@ -65,7 +65,7 @@ int main() {
       full.limit(0);
       longest = full.settle();
     });
-    ratios.record("the load of an interface among 262,144 rows / a plain walk", load, walk);
-    ratios.record("the same: longest turn / the whole load", longest, load);
+    ratios.record("count an interface's neighbours among 262,144 / walk the table", load, walk);
+    ratios.record("count an interface's neighbours: longest turn / whole time", longest, load);
   }
 }

@@ -43,8 +43,8 @@ int main() {
       longest = std::max(longest, turn);
       whole += turn;
     }
-    ratios.record("the longest turn while the detector starts / the whole pass", longest, whole);
-    ratios.record("all neighbours get another MAC, with logging / without", timeOf([&] { bed.macsAre(3 + 2 * round); }),
-                  without);
+    ratios.record("start the duplicate detection: longest turn / whole time", longest, whole);
+    ratios.record("change the MACs of all neighbours: with detection / without",
+                  timeOf([&] { bed.macsAre(3 + 2 * round); }), without);
   }
 }

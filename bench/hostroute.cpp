@@ -158,8 +158,8 @@ template <class Vrf> void replaceRoute(Ratios& ratios, String const& engine) {
     eachHost([&](IpAddr const& addr) { vrf->forget(addr, port); });
     left += all->hostRoutes->attachedRoute().size();
   }
-  ratios.record("longest turn / 0.2 s: a route is replaced, its hosts go, by " + engine, longest, 0.2);
-  ratios.record("host routes left then", double(left), 1);
+  ratios.record("longest turn / 0.2 s: route replaced, hosts leave, " + engine, longest, 0.2);
+  ratios.record("host routes left after that, must be 0: " + engine, double(left), 1);
 }
 }  // namespace
 
@@ -168,10 +168,11 @@ int main() {
   auto const few = make<ByConnectedRoutes>(100), many = make<ByConnectedRoutes>(100'000);
   auto const fewByFib = make<ByFib>(1000), manyByFib = make<ByFib>(100'000);
   for (int round = 0; round < 7; ++round) {
-    ratios.record("a host route comes and goes, among 100,000 / among 100", many->events(), few->events());
-    ratios.record("the same by the FIB's routes, among 100,000 / among 1,000", manyByFib->events(), fewByFib->events());
-    ratios.record("by the FIB's routes / by connected routes", manyByFib->events(), many->events());
-    ratios.record("an interface comes and goes, 100,000 rows / 100", interfaces(*many), interfaces(*few));
+    ratios.record("add and delete a host route: among 100,000 / among 100", many->events(), few->events());
+    ratios.record("add and delete a host route, FIB routes: among 100,000 / among 1,000", manyByFib->events(),
+                  fewByFib->events());
+    ratios.record("add and delete a host route: FIB routes / connected routes", manyByFib->events(), many->events());
+    ratios.record("add and delete an interface: with 100,000 host routes / 100", interfaces(*many), interfaces(*few));
 
     std::size_t seen = 0;
     double const walk = timeOf([&] {
@@ -181,23 +182,25 @@ int main() {
       ratios.record(String("longest turn / 0.2 s: ") + what, all.longestTurn(change), 0.2);
     };
     many->managerDel();
-    turn("a start over 100,000 rows", *many, [&] { many->begin(); });
-    double const pass =
-        timeOf([&] { turn("a pass over them", *many, [&] { many->manager()->reconcileTask()->scheduleTask(); }); });
-    ratios.record("a pass over 100,000 rows that all stay / a plain walk", pass, walk);
+    turn("start with 100,000 host routes", *many, [&] { many->begin(); });
+    double const pass = timeOf(
+        [&] { turn("all host routes are checked", *many, [&] { many->manager()->reconcileTask()->scheduleTask(); }); });
+    ratios.record("check 100,000 correct host routes / walk the table", pass, walk);
     auto const setting = many->ipStatus->ipIntfStatus(port);
-    turn("their interface wants no host routes", *many, [&] { setting->attachedRoutesIs(false); });
-    turn("it wants them again", *many, [&] { setting->attachedRoutesIs(true); });
-    turn("another VRF shows their route", *many, [&] { many->leaks->routeLeakedToVrfIs({{there, route}, here}); });
-    turn("and no longer", *many, [&] { many->leaks->routeLeakedToVrfDel({there, route}); });
+    turn("host routes are disabled on the interface", *many, [&] { setting->attachedRoutesIs(false); });
+    turn("host routes are enabled again", *many, [&] { setting->attachedRoutesIs(true); });
+    turn("their route is leaked to another VRF", *many, [&] {
+      many->leaks->routeLeakedToVrfIs({{there, route}, here});
+    });
+    turn("their route is no longer leaked", *many, [&] { many->leaks->routeLeakedToVrfDel({there, route}); });
     manyByFib->longestTurn([&] { manyByFib->leaks->routeLeakedToVrfIs({{there, route}, here}); });
-    turn("the FEC of 100,000 copies changes", *manyByFib, [&] { manyByFib->fecs->fecDirectDel(1); });
+    turn("the FEC of 100,000 leaked host routes changes", *manyByFib, [&] { manyByFib->fecs->fecDirectDel(1); });
     manyByFib->fecs->fecDirectIs({1, {{{}, port}}});
     manyByFib->longestTurn([&] { manyByFib->leaks->routeLeakedToVrfDel({there, route}); });
     many->rows->attachedRouteDelAll();
-    turn("the table has lost all rows", *many, [&] { many->manager()->writeAgain(); });
+    turn("the table has lost all host routes", *many, [&] { many->manager()->writeAgain(); });
     if (seen != 100'000 || many->rows->attachedRoute().size() != seen) return 1;
   }
-  replaceRoute<ManagedByConnectedRoutes>(ratios, "connected ones");
-  replaceRoute<ManagedByFib>(ratios, "the FIB's");
+  replaceRoute<ManagedByConnectedRoutes>(ratios, "connected routes");
+  replaceRoute<ManagedByFib>(ratios, "FIB routes");
 }

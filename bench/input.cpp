@@ -59,11 +59,10 @@ int main() {
     double longest = 0;
     small.start();
     auto const first = timeOf([&] { longest = large.start(); });
-    ratios.record("the longest turn of a start with 100,000 neighbours / the start", longest, first);
-    ratios.record("the two indexes / the longest turn", large.indexes(), longest);
-    ratios.record("a change among 100,000 neighbours / among 1,000", large.changes(), small.changes());
+    ratios.record("start with 100,000 neighbours: longest turn / whole start", longest, first);
+    ratios.record("start with 100,000 neighbours: build the two indexes / longest turn", large.indexes(), longest);
+    ratios.record("change a neighbour: among 100,000 / among 1,000", large.changes(), small.changes());
     large.root.reset();
-    ratios.record("a start over the 100,000 entries of the last run / over none", timeOf([&] { large.start(); }),
-                  first);
+    ratios.record("start: with 100,000 entries of an earlier run / without any", timeOf([&] { large.start(); }), first);
   }
 }

@@ -134,17 +134,17 @@ void measure(Ratios& ratios) {
   auto const ip = [](char const* command) { return [command] { Net::ip(std::string("-n blue ") + command); }; };
 
   double const complete = timeOf([&] { record("first load", has(neighbors)); });
-  ratios.record("a complete table after a start / `ip neigh` printing the same", complete, timeOf(ip("neigh show")));
+  ratios.record("load the neighbour table at the start / print it with `ip neigh`", complete, timeOf(ip("neigh show")));
 
   auto const before = sw.changeCount();
   meanwhile(
       "every MAC changes", [] { macsAre(7, neighbors, 4); }, hasMac(7));
-  ratios.record("times that kernel events were lost meanwhile, within 4 s", sw.changeCount() - before, 1);
+  ratios.record("losses of kernel events while every MAC changes within 4 s", sw.changeCount() - before, 1);
 
   meanwhile(
-      "half of them go", [] { macsAre(gone, neighbors / 2); }, has(neighbors / 2));
+      "half of the neighbours leave", [] { macsAre(gone, neighbors / 2); }, has(neighbors / 2));
   meanwhile(
-      "half of them come", [] { macsAre(7, neighbors / 2); }, has(neighbors));
+      "half of the neighbours return", [] { macsAre(7, neighbors / 2); }, has(neighbors));
   meanwhile("address removed", ip("address del 10.0.0.1/8 dev Ethernet1"), has(0));
   meanwhile(
       "address added",
@@ -166,11 +166,11 @@ void measure(Ratios& ratios) {
                         ->interfaceIs(IntfId("Ethernet1"));
   for (unsigned number = 0; number < configured; ++number)
     port->v4NeighborIs(address(number), EthAddr("02:00:00:00:00:03"));
-  record("20,000 are configured", [&] {
+  record("20,000 neighbours are configured", [&] {
     return mounts.arpQuarm()->arpEntry({VrfId(1), address(configured - 1), IntfId("Ethernet1")}).isStatic;
   });
   sw.vrfs->vrfDel("blue");
-  record("the VRF goes, and its namespace stays",
+  record("the VRF is removed, but its namespace stays",
          [&] { return sw.size() == 0 && !mounts.arpInputStatus()->vrfHas("blue"); });
   macsAre(2);
 }
@@ -185,7 +185,7 @@ int main() {
   blue.ip("link set other up");
   macsAre(2);
   for (bool const byConnectedRoutes : {true, false}) {
-    if (!byConnectedRoutes) std::puts("the same by the FIB's routes:");
+    if (!byConnectedRoutes) std::puts("The same with FIB routes:");
     ToggleOverride const engine("ArpFibRefactor", byConnectedRoutes);
     Ratios ratios;
     for (int round = 0; round < 3; ++round) measure(ratios);

@@ -86,7 +86,7 @@ struct Vrf {
     for (U32 i = 0; i < count; ++i)
       std::fprintf(batch, "neigh replace %s lladdr %s dev Vlan10 nud stale\n", addrOf(i).stringValue().c_str(),
                    macOf(i).stringValue().c_str());
-    if (pclose(batch) != 0) throw std::runtime_error("no neighbours");
+    if (pclose(batch) != 0) throw std::runtime_error("`ip` has failed to add the neighbours");
   }
   std::size_t kernelHas() const {
     auto const list = ns.ip("neigh show");
@@ -117,7 +117,7 @@ void tick(Ratios& ratios) {
     aging();  // fills the processor's cache, as loop() does below
     auto const tick = timeOf(aging);
     loop();
-    ratios.record("a tick of 100,000 neighbours / a loop that counts them down", tick, timeOf(loop));
+    ratios.record("age 100,000 neighbours / count them down in a plain loop", tick, timeOf(loop));
   }
 }
 
@@ -134,7 +134,7 @@ void queries(Ratios& ratios) {
     bed.pass(300);
     return double(bed.queries[0].number);
   };
-  ratios.record("queries in five minutes, 5,000 neighbours: on 1,000 interfaces / on one", count(1000), count(1));
+  ratios.record("queries for 5,000 neighbours in 5 min: on 1,000 interfaces / on one", count(1000), count(1));
 }
 
 double bareDump() {
@@ -165,13 +165,13 @@ void kernel(Ratios& ratios) {
       do Kuv::activityManager().turn(0);
       while (channel->busy() || channel->netlinkNeighMsgRead() == before);
     });
-    ratios.record("a query with 100,000 answers / a bare dump", reading, bareDump());
+    ratios.record("query 100,000 neighbours / only receive the kernel's dump", reading, bareDump());
   }
 
   // No host answers, so all neighbours are probed three times, and then deleted.
   vrf.monitor->doRefreshArpForVrf({});
   auto const intf = vrf.monitor->arpMonitorIntfSm(vlan10);
-  ratios.record("the longest turn while 100,000 neighbours are refreshed / what a turn may take",
+  ratios.record("longest turn / 0.2 s: 100,000 neighbours are refreshed",
                 longestTurnUntil([&] { return intf->arpGenEntryDeleted() >= neighbors; }), turnLimit);
 }
 
@@ -199,9 +199,9 @@ void withdrawals(Ratios& ratios) {
       for (U32 i = 0; i < behindPort; ++i) bridging->hostDel({10, macOf(i)});
     });
     auto const longest = longestTurnUntil([&] { return macs->l2IntfArpDelCodef()->backlog().empty(); });
-    if (vrf.kernelHas() > 0) throw std::runtime_error("neighbours are left");
-    ratios.record(oneByOne ? "the same while their MACs leave one by one"
-                           : "the longest turn while a port with 10,000 neighbours goes down / what a turn may take",
+    if (vrf.kernelHas() > 0) throw std::runtime_error("the kernel still has neighbours");
+    ratios.record(oneByOne ? "longest turn / 0.2 s: 10,000 MACs leave the bridging table singly"
+                           : "longest turn / 0.2 s: a port with 10,000 neighbours goes down",
                   std::max(longest, oneByOne ? begin / behindPort : begin), turnLimit);
     for (U32 i = 0; i < behindPort; ++i) macs->handleArpGenEntryDel(Vrf::entry(i).key);
   }

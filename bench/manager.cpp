@@ -178,25 +178,25 @@ void fullTable(Ratios& ratios) {
   constexpr U32 full = 262'144;
   auto const vrf = make<ByConnectedRoutes>(full);
   auto const record = [&](char const* event, auto change, auto done) {
-    ratios.record(std::string("longest turn, 262,144 neighbours / 0.2 s: ") + event, longestTurn(change, done), wanted);
+    ratios.record(std::string("longest turn / 0.2 s, 262,144 neighbours: ") + event, longestTurn(change, done), wanted);
   };
   auto const rest = [&] { return vrf->atRest(); };
   auto const allPublished = [&] { return rest() && vrf->all->published->arpEntry().size() == full; };
   Prefix const prefix("10.0.0.0/8");
   U32 changeCount = 1;
   record(
-      "mirrored", [&] { vrf->standbyIs(vrf->managerInputs()); },
+      "standby starts", [&] { vrf->standbyIs(vrf->managerInputs()); },
       [&] { return vrf->all->published->arpEntry().size() == full; });
   vrf->standbyDel();
   record(
-      "managed", [&] { vrf->active(); }, allPublished);
+      "manager starts", [&] { vrf->active(); }, allPublished);
   record(
       "address removed", [&] { vrf->routeDel(prefix); },
       [&] { return rest() && vrf->all->published->arpEntry().empty(); });
   record(
       "address added", [&] { vrf->routeIs(prefix); }, allPublished);
   record(
-      "interface looked at", [&] { vrf->manager()->handleIntf(e1); }, rest);
+      "interface checked again", [&] { vrf->manager()->handleIntf(e1); }, rest);
   record(
       "kernel events lost",
       [&] {
@@ -211,29 +211,28 @@ void fullTable(Ratios& ratios) {
       },
       allPublished);
   record(
-      "device lost", [&] { vrf->devices->intfStatusAndDeviceNameDel(e1); },
+      "device removed", [&] { vrf->devices->intfStatusAndDeviceNameDel(e1); },
       [&] { return rest() && vrf->all->published->arpEntry().empty(); });
   record(
       "manager ends", [&] { vrf->managerDel(); }, [] { return true; });
   record(
-      "sets go", [&] { vrf->learnedDel(); }, [] { return true; });
+      "neighbour sets deleted", [&] { vrf->learnedDel(); }, [] { return true; });
 }
 
 void fullFib(Ratios& ratios) {
   constexpr U32 full = 100'000;
   auto const vrf = make<ByFib>(full, full);
   auto const record = [&](char const* event, auto change, auto done) {
-    ratios.record(std::string("longest turn, 100,000 neighbours and FIB routes / 0.2 s: ") + event,
-                  longestTurn(change, done), wanted);
+    ratios.record(std::string("longest turn / 0.2 s, 100,000 FIB routes: ") + event, longestTurn(change, done), wanted);
   };
   auto const rest = [&] { return vrf->atRest(); };
   auto const allPublished = [&] { return rest() && vrf->all->published->arpEntry().size() == full; };
   record(
-      "managed", [&] { vrf->active(); }, allPublished);
+      "manager starts", [&] { vrf->active(); }, allPublished);
   record(
-      "their FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); }, rest);
+      "FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); }, rest);
   record(
-      "their route goes", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
+      "route deleted", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
       [&] { return rest() && vrf->all->published->arpEntry().empty(); });
   // The manager has also asked the kernel to delete them. This kernel ignores that, so a new manager finds them again.
   vrf->routeIs(Prefix("10.0.0.0/8"));
@@ -251,7 +250,7 @@ void fullFib(Ratios& ratios) {
   record(
       "manager ends", [&] { vrf->managerDel(); }, [] { return true; });
   record(
-      "sets go", [&] { vrf->neighborsPerPrefixDel(); }, [] { return true; });
+      "neighbour sets deleted", [&] { vrf->neighborsPerPrefixDel(); }, [] { return true; });
 }
 
 // The engine that uses the FIB's routes, with a full Internet routing table, a separate route for each neighbour, and
@@ -270,13 +269,13 @@ void greatNumbers(Ratios& ratios) {
   }
   auto const rest = [&] { return vrf->atRest(); };
   auto const record = [&](char const* event, auto change) {
-    ratios.record(std::string("longest turn, 1,000,000 FIB routes, 262,144 of them of neighbours / 0.2 s: ") + event,
-                  longestTurn(change, rest), wanted);
+    ratios.record(std::string("longest turn / 0.2 s, 1,000,000 FIB routes: ") + event, longestTurn(change, rest),
+                  wanted);
   };
-  record("managed", [&] { vrf->active(); });
-  record("their FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); });
-  record("routes ready again", [&] { vrf->manager()->handleFibReadyVrf(); });
-  record("2,000 virtual addresses, 2,000 interfaces", [&] {
+  record("manager starts", [&] { vrf->active(); });
+  record("FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); });
+  record("FIB ready again", [&] { vrf->manager()->handleFibReadyVrf(); });
+  record("2,000 virtual addresses", [&] {
     for (U32 i = 0; i < many; ++i) vrf->virtualIps->entryIs(IpGenAddr(address(full + many + i)), 1);
   });
 }
@@ -301,16 +300,16 @@ int main() {
     begin(vrf);
   }
   for (int round = 0; round < 7; ++round) {
-    ratios.record("a route that covers none of 50,000 waiting neighbours / none waits", passesBy(*waiting),
+    ratios.record("add and delete an unrelated route: 50,000 pending neighbours / none", passesBy(*waiting),
                   passesBy(*none));
-    ratios.record("a learned neighbour among 100,000 / among 1,000", changes(*many), changes(*few));
-    ratios.record("a change of a route with 16 neighbours, 100,000 elsewhere / none", moves(*many), moves(*sixteen));
-    ratios.record("by the FIB's routes: a learned neighbour among 100,000 / among 1,000", changes(*manyByFib),
+    ratios.record("change a learned neighbour: among 100,000 / among 1,000", changes(*many), changes(*few));
+    ratios.record("add and delete a route of 16 neighbours: among 100,000 / no others", moves(*many), moves(*sixteen));
+    ratios.record("change a learned neighbour, FIB routes: among 100,000 / among 1,000", changes(*manyByFib),
                   changes(*fewByFib));
-    ratios.record("a learned neighbour by the FIB's routes / by connected ones", changes(*manyByFib), changes(*many));
-    ratios.record("a FIB route with 16 neighbours, all of 100,000 elsewhere / none", moves(*manyByFib),
+    ratios.record("change a learned neighbour: FIB routes / connected routes", changes(*manyByFib), changes(*many));
+    ratios.record("add and delete a FIB route of 16 neighbours: among 100,000 / no others", moves(*manyByFib),
                   moves(*sixteenByFib));
-    ratios.record("a FEC of 16 neighbours, all of 100,000 elsewhere / none", leadsElsewhere(*manyByFib),
+    ratios.record("change the FEC of 16 neighbours: among 100,000 / no others", leadsElsewhere(*manyByFib),
                   leadsElsewhere(*sixteenByFib));
   }
   for (int round = 0; round < 3; ++round) {

@@ -96,14 +96,15 @@ double bytesForEachMonitor() {
 int main() {
   Ratios ratios;
   for (int round = 0; round < 7; ++round) {
-    ratios.record("a neighbour comes and goes beside 10,000 next hops / 10", neighborChanges(nexthops),
+    ratios.record("add and remove a neighbour: with 10,000 next hops / with 10", neighborChanges(nexthops),
                   neighborChanges(10));
-    ratios.record("an interface's address changes beside 10,000 next hops / none", addressChanges(nexthops),
+    ratios.record("change an interface's address: with 10,000 next hops / with none", addressChanges(nexthops),
                   addressChanges(0));
     Burst const burst;
-    ratios.record("the longest turn while a client writes 10,000 next hops / writing them", burst.longestTurn,
+    ratios.record("a client requests 10,000 next hops: longest turn / time to write them", burst.longestTurn,
                   burst.rows);
-    ratios.record("longest turn / 0.2 s: the agent starts and finds 20,000 next hops", found(20'000), 0.2);
+    ratios.record("longest turn / 0.2 s: start with 20,000 requested next hops", found(20'000), 0.2);
   }
-  std::printf("%-72s %8.2f\n", "memory of a monitor / its next hop", bytesForEachMonitor() / sizeof(Entry));
+  std::printf("%-72s %8.2f\n", "memory that a monitored next hop takes / size of its entry",
+              bytesForEachMonitor() / sizeof(Entry));
 }

@@ -42,12 +42,12 @@ int main() {
   ProxyArpBed bed;
   bed.flags(true, false, true);
   for (int round = 0; round < 7; ++round) {
-    ratios.record("a request that only the default route covers / one with a host route", requests(bed, "10.200.0.5"),
+    ratios.record("ARP request for an address: with only the default route / a host route", requests(bed, "10.200.0.5"),
                   requests(bed, "10.0.1.77"));
-    ratios.record("a probe beside 100,000 kernel neighbours / beside 100", probes(100'000), probes(100));
-    ratios.record("longest turn / 0.2 s: the duplicate-address proxy of 30,000 is switched off",
+    ratios.record("probe for a duplicate address: 100,000 kernel neighbours / 100", probes(100'000), probes(100));
+    ratios.record("longest turn / 0.2 s: a DAD proxy with 30,000 neighbours is disabled",
                   longestTurn([](auto& proxy, auto&) { proxy.enabledIs(false); }), 0.2);
-    ratios.record("longest turn / 0.2 s: its VRF goes", longestTurn([](auto& proxy, auto& core) {
+    ratios.record("longest turn / 0.2 s: the VRF of this proxy is removed", longestTurn([](auto& proxy, auto& core) {
                     proxy.proxies = {};
                     core.proxy->vrfDel("blue");
                   }),

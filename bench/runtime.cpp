@@ -39,11 +39,11 @@ int main() {
     auto const store = timeOf([&] {
       for (std::uint32_t i = 1; i <= writes; ++i) plain = i;
     });
-    ratios.record("write that nobody watches / plain store", timeOf([&] {
+    ratios.record("write without watchers / plain store", timeOf([&] {
                     for (std::uint32_t i = 1; i <= writes; ++i) quiet->speedIs(i);
                   }),
                   store);
-    ratios.record("write that one machine reacts to / plain store", timeOf([&] {
+    ratios.record("write with one watcher / plain store", timeOf([&] {
                     for (std::uint32_t i = 1; i <= writes; ++i) port->speedIs(i);
                   }),
                   store);

@@ -126,9 +126,9 @@ void round(String const& directory, Reports& reports) {
     });
   };
 
-  record("insert", write(first), fill(first));
+  record("neighbour table / std::map: insert", write(first), fill(first));
   auto const replacing = write(second);
-  record("replace", replacing, fill(second));
+  record("neighbour table / std::map: replace", replacing, fill(second));
 
   std::uint64_t found = 0;
   auto const lookUp = timeOf([&] {
@@ -138,18 +138,18 @@ void round(String const& directory, Reports& reports) {
     for (auto const& [key, entry] : map) found += entry.ethAddr.b[5];
   });
   sum += found;
-  record("look-up at random", timeOf([&] { lookUpAll(*table, third); }), lookUp);
+  record("neighbour table / std::map: look up at random", timeOf([&] { lookUpAll(*table, third); }), lookUp);
   auto const walkHere = timeOf([&] { walkAll(*table); });
-  record("walk", walkHere, walk);
+  record("neighbour table / std::map: walk", walkHere, walk);
   waitpid(another([&] { readElsewhere(file, third, reports); }), nullptr, 0);
-  record("look-up at random from a second process", reports.lookUp, lookUp);
-  record("walk from a second process", reports.walk, walk);
+  record("neighbour table / std::map: look up at random, second process", reports.lookUp, lookUp);
+  record("neighbour table / std::map: walk, second process", reports.walk, walk);
 
   reports.told = 0;
   reports.ready = false;
   auto const watcher = another([&] { watchElsewhere(directory, 3, reports); });
   while (!reports.ready && waitpid(watcher, nullptr, WNOHANG) == 0) usleep(100);
-  record("all replaced until another process was told, against the writing", timeOf([&] {
+  record("replace all rows until another process has seen it / replace them", timeOf([&] {
            for (std::size_t i = 0; i < third.size(); ++i) {
              table->arpEntryIs(third[i]);
              if (i % 1000 == 999) table->arpEntry_.ring();  // as at the end of a turn
@@ -161,13 +161,12 @@ void round(String const& directory, Reports& reports) {
 
   table->arpEntry_.resign();
   auto const next = Pelmo::make<Status>();
-  record("opening it as its next writer, against a walk", timeOf([&] { next->arpEntry_.create(file, rows); }),
-         walkHere);
+  record("open the table as its next writer / walk it", timeOf([&] { next->arpEntry_.create(file, rows); }), walkHere);
   table = next;
   auto const removing = timeOf([&] {
     for (auto const& entry : second) table->arpEntryDel(entry.key);
   });
-  record("delete", removing, timeOf([&] {
+  record("neighbour table / std::map: delete", removing, timeOf([&] {
            for (auto const& entry : second) map.erase(entry.key);
          }));
 }
@@ -219,7 +218,7 @@ template <class Family> struct Fib {
   void measure(Ptr<KuvSharedMem::EntityManager> const& manager, char const* whose, double copying,
                double copied) const {
     auto const record = [&](char const* what, double time, double against) {
-      ratios->record(Kuv::format("{}, {}: {}", Family::name, whose, what), time, against);
+      ratios->record(Kuv::format("{} trie {}: {}", Family::name, whose, what), time, against);
     };
     constexpr std::size_t share = 100;
     Model::MountedTable<typename Family::Status> const table(manager, path);
@@ -227,7 +226,7 @@ template <class Family> struct Fib {
     Ptr<typename Family::Builder> builder;
     auto const beginning = timeOf([&] { builder = Pelmo::make<typename Family::Builder>({table(), trie}); });
     auto longest = beginning, all = beginning;
-    record("look-up before the lengths are known", share * lookUp(*trie, 0, lookUps / share), copied);
+    record("first look-ups / look-ups in a copied trie", share * lookUp(*trie, 0, lookUps / share), copied);
     for (std::size_t at = 0; at < lookUps;) {  // for a hundredth of a second in each turn
       double slice = 0;
       for (; slice < 0.01 && at < lookUps; at += share) slice += lookUp(*trie, at, share);
@@ -235,9 +234,9 @@ template <class Family> struct Fib {
       longest = std::max(longest, turn);
       all += slice + turn;
     }
-    record("begin and all look-ups, against copying and all look-ups", all, copying + copied);
-    record("look-up", lookUp(*trie), copied);
-    record("longest turn for the first watcher, against 0.2 s", longest, 0.2);
+    record("start and look-ups / copy and look-ups", all, copying + copied);
+    record("look-ups / look-ups in a copied trie", lookUp(*trie), copied);
+    record("longest turn / 0.2 s", longest, 0.2);
   }
 
   void round() const {
@@ -250,8 +249,8 @@ template <class Family> struct Fib {
     auto const theirs = Pelmo::make<KuvSharedMem::EntityManager>(directory);
     Model::WrittenTable<typename Family::Status> const written(ours, path);
     for (auto const& route : all) written->routeIs({route, {}});
-    measure(ours, "its own table", copying, copied);
-    measure(theirs, "another's table", copying, copied);
+    measure(ours, "in the writer", copying, copied);
+    measure(theirs, "in a reader", copying, copied);
   }
 
   String const directory;

@@ -59,7 +59,7 @@ double inItsOwnProcess(String const& changes, bool ringFiles) {
   if (auto const child = fork()) {
     double took = 0;
     waitpid(child, nullptr, 0);
-    if (read(result[0], &took, sizeof took) != sizeof took) throw std::runtime_error("no result");
+    if (read(result[0], &took, sizeof took) != sizeof took) throw std::runtime_error("the measured process has failed");
     close(result[0]);
     close(result[1]);
     return took;
@@ -80,6 +80,7 @@ int main() {
   Ratios ratios;
   for (int round = 0; round < 5; ++round) {
     auto const with = inItsOwnProcess(two, true);
-    ratios.record("100,000 neighbours get another MAC: with ring files / without", with, inItsOwnProcess(three, false));
+    ratios.record("change the MACs of 100,000 neighbours: with ring files / without", with,
+                  inItsOwnProcess(three, false));
   }
 }

@@ -57,11 +57,11 @@ double bytesForEachNeighbor() {
 int main() {
   Ratios ratios;
   for (int round = 0; round < 7; ++round) {
-    ratios.record("an interface changes its VRF among 10,000 / among 10", moves(10'000), moves(10));
+    ratios.record("move an interface to another VRF: among 10,000 / among 10", moves(10'000), moves(10));
     auto const plain = lookups(100, 1);
-    ratios.record("a route look-up among 100,000 / among 100", lookups(100'000, 1), plain);
-    ratios.record("a route look-up with 64 vias / with one", lookups(100, 64), plain);
+    ratios.record("look up a route: among 100,000 / among 100", lookups(100'000, 1), plain);
+    ratios.record("look up a route: with 64 vias / with one", lookups(100, 64), plain);
   }
-  std::printf("%-72s %8.2f\n", "memory of a neighbour in the sets / its address and interface",
+  std::printf("%-72s %8.2f\n", "memory that a neighbour takes in the sets / its address and interface",
               bytesForEachNeighbor() / (sizeof(Kovnet::IpGenAddr) + sizeof(IntfId)));
 }

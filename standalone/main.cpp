@@ -15,6 +15,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -127,7 +128,7 @@ void StandaloneAgent::load(String const& file) {
   if (std::filesystem::is_directory(file)) throw std::invalid_argument(file + " is a directory");
   std::ifstream stream(file);
   String const text(std::istreambuf_iterator<char>(stream), {});
-  if (!stream) throw std::invalid_argument(file + " cannot be read");
+  if (!stream) throw std::invalid_argument(file + " cannot be read: " + std::strerror(errno));
   toggleDirectoryIs(std::filesystem::absolute(file).parent_path());
   for (auto const& mistake : Arp::toggleMistakes()) std::cerr << mistake << std::endl;
   try {
@@ -142,7 +143,7 @@ void StandaloneAgent::load(String const& file) {
 void StandaloneAgent::startAgent() {
   agent_ = Pelmo::make<AgentBase::Runner>(Pelmo::make<Arp::Agent>());
   auto const neighbors = services_.sharedMemory->getEntity("arp/status");
-  if (!neighbors || !neighbors->writable()) throw std::runtime_error("the neighbour table cannot be opened");
+  if (!neighbors || !neighbors->writable()) throw std::runtime_error("the neighbour table cannot be written");
 }
 
 void StandaloneAgent::handleSignal() {
@@ -182,7 +183,8 @@ void wantRights() {
       throw std::runtime_error(String("neighbour-agent must run as root: it lacks ") + name);
   }
   if (!Kovnet::InNetNs(Kovnet::DEFAULT_NS))
-    throw std::runtime_error("neighbour-agent must run as root of the machine: it has no rights over this network");
+    throw std::runtime_error(
+        "neighbour-agent must run as root of the machine: it is not allowed to change the network");
 }
 
 // Allows as many open files as the administrator permits, because each table and each VRF needs some.

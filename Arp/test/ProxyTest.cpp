@@ -188,7 +188,7 @@ TEST_F(Proxies, SolicitationsAreAnsweredForPrefixesAndTheLocalSubnet) {
       ->virtualIpIs({"blue", IpGenAddr("2001:db8:2::5")});
   sw.start();
   ASSERT_TRUE(runs("blue"));
-  EXPECT_FALSE(ndResponder()()) << "nobody has told the bridge's MAC yet";
+  EXPECT_FALSE(ndResponder()()) << "the bridge's MAC is not known yet";
   EXPECT_EQ(status->json(), R"({"proxyNdIntfStatus":{"Ethernet1":{"proxyNdEnabled":true},)"
                             R"("Ethernet2":{"proxyNdEnabled":false}}})");
 

@@ -21,7 +21,7 @@ TEST(Neighbor, ArrivesWithEveryField) {
     auto const entry = [&] { return key.addr.isV4() ? sw.table->arpEntry(key) : sw.table->neighborEntry(key); };
     ASSERT_TRUE(sw.comes([&] { return entry().isStatic; })) << addr;
     EXPECT_EQ(entry(), (Table::ArpEntry{key, mac, true, entry().source}));
-    EXPECT_GT(entry().source, ArpSource(1)) << "of a configured one";
+    EXPECT_GT(entry().source, ArpSource(1)) << "this must be the source of a configured neighbour";
     EXPECT_TRUE(sw.comes(
         [&] { return std::ranges::count(sw.records, "added " + addr + " Ethernet2 blue 02:00:00:00:00:07 static"); }));
 

@@ -49,7 +49,8 @@ void EntityManager::entityDel(String const& path) {
 
 void EntityManager::load(std::string_view json) {
   auto const file = Kuv::Tree::fromText(json);
-  if (file.kind != Kuv::Tree::Kind::parts) throw std::invalid_argument("a JSON object of paths is needed");
+  if (file.kind != Kuv::Tree::Kind::parts)
+    throw std::invalid_argument("the file must contain a JSON object that maps paths to settings");
   for (auto const& [path, change] : file.parts) {
     auto const cellLocal = Cell::path(path, 0);
     bool const isCellLocal = kindAt(cellLocal) || (!kindAt(path) && kindAt(Place(cellLocal).directory));

@@ -50,7 +50,7 @@ std::vector<String> toggleMistakes(String const& file, std::span<Toggle const> t
     if (std::ranges::find(toggles, toggle, &Toggle::name) == toggles.end()) {
       mistakes.push_back(Kuv::format("{}: there is no toggle {}", file, toggle));
     } else if (auto const value = state.json(); value != "true" && value != "false") {
-      mistakes.push_back(Kuv::format("{}: {} can be true or false, not {}", file, toggle, value));
+      mistakes.push_back(Kuv::format("{}: {} must be true or false, not {}", file, toggle, value));
     }
   }
   return mistakes;

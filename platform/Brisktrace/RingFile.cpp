@@ -169,10 +169,11 @@ class Reader {
   Reader(String const& path, std::vector<Message>& to) : path_(path), to_(to) {
     struct stat status {};
     bool const there = fstat(file_.get(), &status) == 0;
-    if (there && status.st_uid != 0 && status.st_uid != geteuid()) refuse("another user has made it");
+    if (!there) refuse("this file does not exist, or cannot be opened");
+    if (status.st_uid != 0 && status.st_uid != geteuid()) refuse("this file belongs to another user");
     Header header;
     get(&header, 1, 0);
-    if (header.kind != Header::ringFile || header.modules > 4096) refuse("this is no ring file");
+    if (header.kind != Header::ringFile || header.modules > 4096) refuse("this is not a ring file");
     there_.resize(header.modules);
     get(there_.data(), there_.size(), sizeof header);
     for (level_ = 0; level_ < static_cast<int>(levels); ++level_) read();
@@ -183,7 +184,7 @@ class Reader {
 
   template <class T> void get(T* to, std::size_t count, Address place) const {
     auto const size = static_cast<ssize_t>(count * sizeof(T));
-    if (pread(file_.get(), to, size, static_cast<off_t>(place)) != size) refuse("this is no ring file");
+    if (pread(file_.get(), to, size, static_cast<off_t>(place)) != size) refuse("this is not a ring file");
   }
 
   Module const* moduleHere(Module const& there) const {
@@ -199,7 +200,7 @@ class Reader {
     for (auto const& module : there_) {
       if (at < module.begin || at >= module.end) continue;
       auto const* const same = moduleHere(module);
-      if (!same) refuse("another build of the program has written it");
+      if (!same) refuse("only the build of the program that wrote this file can read it");
       auto const here = at - module.begin + same->begin;
       for (auto const& [begin, end, build] : here_.constants) {
         if (here >= begin && here < end) return {reinterpret_cast<char const*>(here), end - here};
@@ -234,17 +235,17 @@ class Reader {
     do {
       get(&before, 1, place);
       if (before.size == 0) return;
-      if (before.size > size_ || before.size % longest != 0 || ++tries > 1000) refuse("it is damaged");
+      if (before.size > size_ || before.size % longest != 0 || ++tries > 1000) refuse("this file is damaged");
       bytes.resize(before.size);
       get(bytes.data(), bytes.size(), before.place);
       get(&after, 1, place);
     } while (after.oldest > before.next);
-    if (before.next - after.oldest > before.size || after.oldest % word != 0) refuse("it is damaged");
+    if (before.next - after.oldest > before.size || after.oldest % word != 0) refuse("this file is damaged");
     for (auto at = after.oldest; at < before.next;) {
       std::uint64_t size = 0;
       std::memcpy(&size, &bytes[at % before.size], word);
       if (size < sizeof(Record) || size > longest || size % word != 0 || at + size > before.next)
-        refuse("it is damaged");
+        refuse("this file is damaged");
       String bytesOfRecord;
       for (auto i = at; i < at + size; i += word) bytesOfRecord.append(bytes, i % before.size, word);
       take(bytesOfRecord);
@@ -267,7 +268,7 @@ class Reader {
 
   // They take what comes first off the record.
   std::string_view first(std::string_view& rest, std::size_t count) const {
-    if (inWords(count) > rest.size()) refuse("it is damaged");
+    if (inWords(count) > rest.size()) refuse("this file is damaged");
     auto const bytes = rest.substr(0, count);
     rest.remove_prefix(inWords(count));
     return bytes;
@@ -279,7 +280,7 @@ class Reader {
   }
   String value(std::string_view& rest) const {
     auto const* const type = this->type(first<void const*>(rest));
-    if (!type) refuse("it is damaged");
+    if (!type) refuse("this file is damaged");
     if (type->size > 0) {
       alignas(std::max_align_t) std::array<char, longest> value;
       std::memcpy(value.data(), first(rest, type->size).data(), type->size);

@@ -49,7 +49,7 @@ InNetNs::InNetNs(char const* name) : inside_(setNsByName(name) == 0) {}
 InNetNs::~InNetNs() {
   int const error = errno;
   if (inside_ && setNsByName(DEFAULT_NS) != 0) {
-    std::perror("no way back from a network namespace");
+    std::perror("cannot return from another network namespace to the agent's own");
     std::abort();
   }
   errno = error;

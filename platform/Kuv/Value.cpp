@@ -15,7 +15,7 @@ namespace Kuv {
 namespace {
 
 [[noreturn]] void refuseText(std::string_view text) {
-  throw std::invalid_argument(fmt::format(": \"{}\" does not fit", text));
+  throw std::invalid_argument(fmt::format(": \"{}\" is not a valid value", text));
 }
 
 template <class N> N readNumber(Tree const& tree) {
@@ -67,7 +67,7 @@ class Reader : public nlohmann::json_sax<nlohmann::json> {
   }
   bool enter(Tree::Kind kind) {
     if (open_.size() > deepest) {
-      error = "there are brackets in more than 100 others";
+      error = "brackets are nested more than 100 levels deep";
       return false;
     }
     auto& tree = next();
@@ -257,7 +257,7 @@ String const& readText(Tree const& tree) {
   if (tree.kind != Tree::Kind::text && tree.kind != Tree::Kind::number) refuse(tree);
   return tree.text;
 }
-void refuse(Tree const& tree) { throw std::invalid_argument(": " + tree.json() + " does not fit"); }
+void refuse(Tree const& tree) { throw std::invalid_argument(": " + tree.json() + " is not a valid value"); }
 
 String pathOf(Entity const* entity) { return entity->path(); }
 

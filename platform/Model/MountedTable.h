@@ -34,7 +34,7 @@ template <class T> class WrittenTable : MountedTable<T> {
  public:
   WrittenTable(Ptr<KuvSharedMem::EntityManager> manager, String path, std::map<String, U32> capacity = {})
       : MountedTable<T>(std::move(manager), std::move(path), {true, std::move(capacity)}) {
-    if (!this->table_) throw std::runtime_error(this->path_ + " cannot be written");
+    if (!this->table_) throw std::runtime_error(this->path_ + ": this table cannot be opened for writing");
   }
   T* operator->() const { return this->table_.get(); }
 };

@@ -42,7 +42,9 @@ void LineOutput::add(std::string_view line) {
 }
 
 void LineOutput::tellDropped() {
-  if (dropped_) waiting_ += std::to_string(std::exchange(dropped_, 0)) + " " + what_ + " were dropped here\n";
+  if (!dropped_) return;
+  auto const count = std::to_string(std::exchange(dropped_, 0));
+  waiting_ += count + " " + what_ + " were dropped here, because the output was blocked\n";
 }
 
 bool LineOutput::flush() {

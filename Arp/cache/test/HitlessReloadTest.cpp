@@ -68,12 +68,13 @@ Lines told(std::vector<Frame> const& frames) {  // "reply 10.0.3.1 to 10.0.3.9",
 TEST_F(HitlessReload, AddressesAreAnnouncedAtShutdownAndNeighborsRestoredAtBoot) {
   start();
   learn();
-  ASSERT_TRUE(sw.comes([&] { return boot->in.completion->complete(); })) << "there was nothing to restore";
+  ASSERT_TRUE(sw.comes([&] { return boot->in.completion->complete(); }))
+      << "the boot stage did not end, although there was nothing to restore";
   Recorder wire(sw.hosts.front().port);
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   shutdown = stages("shutdown");
   for (int i = 0; i < 1000 && told(wire.frames()).empty(); ++i) Kuv::activityManager().turn(0);
-  EXPECT_TRUE(std::filesystem::exists(savedFile)) << "first the file is written, then the hosts are told";
+  EXPECT_TRUE(std::filesystem::exists(savedFile)) << "the file must be written before the hosts are told";
   shutDown();
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr;
   EXPECT_TRUE(sw.agent->arpZduSm()->pamCollection().empty());

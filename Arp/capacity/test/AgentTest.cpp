@@ -57,7 +57,7 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
   sw.pass(30);
   EXPECT_EQ(log.size(), 2u);
-  EXPECT_EQ(sw.left, Lines()) << "the next hop is still one";
+  EXPECT_EQ(sw.left, Lines()) << "the neighbour stays, because it is still a next hop";
 }
 
 TEST_F(LimitedPort, TheNextAgentKnowsTheNextHopsBeforeItCounts) {

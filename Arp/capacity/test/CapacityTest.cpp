@@ -100,7 +100,7 @@ TEST_F(Capacity, NeighborsBeyondTheCapacityAreDeletedFromTheKernel) {
   for (int i = 1; i <= 5; ++i) learned(i);
   capacityIs("Ethernet1", {{3}});
   pass();
-  EXPECT_EQ(counted(), (Count{1, 2, 3, 4, 5})) << "who was there stays";
+  EXPECT_EQ(counted(), (Count{1, 2, 3, 4, 5})) << "neighbours that exist before the limit stay";
   EXPECT_EQ(logged(), Log{"reached"});
   EXPECT_EQ(kernel.deletions, 0);
 
@@ -108,7 +108,7 @@ TEST_F(Capacity, NeighborsBeyondTheCapacityAreDeletedFromTheKernel) {
   EXPECT_EQ(kernel.deletedNeighbor, (std::map<IpGenAddr, U32>{{ip(6), 1}}));
   EXPECT_EQ(counted(), (Count{1, 2, 3, 4, 5}));
   pass(10);
-  EXPECT_EQ(kernel.deletions, 2) << "it is still in the table";
+  EXPECT_EQ(kernel.deletions, 2) << "the deletion is repeated while the neighbour is in the table";
   gone(6);
   pass(30);
   EXPECT_EQ(kernel.deletions, 2);
@@ -164,7 +164,7 @@ TEST_F(Capacity, ConfiguredNeighborsAndNextHopsAreNeitherCountedNorDeleted) {
   EXPECT_EQ(kernel.deletions, 1);
   nextHops->nextHopDel({ip(4), et1});
   pass();
-  EXPECT_EQ(kernel.deletions, 2) << "judged like a new one";
+  EXPECT_EQ(kernel.deletions, 2) << "without its next hop, it is treated like a new neighbour";
   learned(4, et1, true);
   pass(30);
   EXPECT_EQ(kernel.deletions, 2);
@@ -221,7 +221,7 @@ TEST_F(Capacity, ThousandsTooManyAreDeletedOneByOne) {
     Kuv::activityManager().turn(0);
     most = std::max(most, kernel.deletions - before);
   }
-  EXPECT_EQ(most, 1) << "in one turn: others have theirs between";
+  EXPECT_EQ(most, 1) << "only one deletion per turn, so that other work can continue";
   EXPECT_EQ(kernel.deletedNeighbor.size(), 9'899u);
   EXPECT_FALSE(kernel.deletedNeighbor.count(address(5'000)));
 }
@@ -254,7 +254,7 @@ TEST_F(Capacity, TheLimitAppliesWhicheverPartComesLast) {
   l3->intfStatus(et1)->vrfIdIs(blue);
   pass();
   EXPECT_TRUE(status->arpIntfStatusHas(et1));
-  EXPECT_EQ(counted(), Count()) << "its neighbours were red's";
+  EXPECT_EQ(counted(), Count()) << "the interface has left the VRF of these neighbours";
   config->arpIntfConfigIs("nonsense")->arpCacheCapacityIs(ArpCacheCapacity{0});
   EXPECT_TRUE(status->arpIntfStatusHas(et1));
 }

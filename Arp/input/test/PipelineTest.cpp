@@ -146,7 +146,7 @@ TEST_F(Pipeline, KeepsNeighborsThatAreStillConfigured) {
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   config->sourceIs(60);
   rest();
-  EXPECT_EQ(viewer->take(), Heard{}) << "the writer has changed its source";
+  EXPECT_EQ(viewer->take(), Heard{}) << "a writer's new source does not change its neighbours";
 
   auto const other = Pelmo::make<InputConfig>();
   other->sourceIs(60);
@@ -155,14 +155,14 @@ TEST_F(Pipeline, KeepsNeighborsThatAreStillConfigured) {
   rest();
   auto heard = viewer->take();
   std::sort(heard.begin(), heard.end());
-  EXPECT_EQ(heard, (Heard{"gone 10.0.0.1", "new 10.0.0.3"})) << "another configuration has its name and source";
+  EXPECT_EQ(heard, (Heard{"gone 10.0.0.1", "new 10.0.0.3"})) << "another configuration has replaced the writer's";
   other->vrf("red")->ipv4Del({comes, none});
   rest();
   EXPECT_EQ(viewer->take(), Heard{"gone 10.0.0.3"});
 
   writer("better", 70)->vrfIs("red")->ipv4Is(entry(70, none, stays));
   rest();
-  EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.2"}) << "a better writer has taken it over";
+  EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.2"}) << "another writer with precedence has changed the neighbour";
 }
 
 TEST_F(Pipeline, KeepsThePreferredEntriesOfAnAddress) {

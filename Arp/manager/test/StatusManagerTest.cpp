@@ -397,7 +397,8 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
   auto events = bed->takeEvents();
   std::sort(events.begin(), events.end());
-  EXPECT_EQ(events, (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"})) << "each once";
+  EXPECT_EQ(events, (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"}))
+      << "each neighbour is reported once";
 }
 
 // The interface gets its IPv6 status, the manager starts, a neighbour is configured, and another one is learned, in

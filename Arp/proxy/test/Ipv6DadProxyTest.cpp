@@ -13,7 +13,8 @@ struct DadProxy : testing::Test, DadProxyBed {};
 TEST_F(DadProxy, AnswersProbesOnlyIfAnotherHostHasTheAddress) {
   EXPECT_FALSE(taken(first));
   EXPECT_EQ(input->ipv6({wanted, vlan10}).ethAddr, first);
-  EXPECT_GE(input->ipv6({wanted, vlan10}).quickRefreshTime.value, 5u) << "while it probes it answers nobody";
+  EXPECT_GE(input->ipv6({wanted, vlan10}).quickRefreshTime.value, 5u)
+      << "a host does not answer while it still probes its address";
   EXPECT_FALSE(taken(first));
   ASSERT_TRUE(taken(second));
   auto const answer =
@@ -26,15 +27,15 @@ TEST_F(DadProxy, AnswersProbesOnlyIfAnotherHostHasTheAddress) {
   EXPECT_EQ(input->ipv6().size(), 1u);
   EXPECT_TRUE(taken(second));
   EXPECT_FALSE(taken(first));
-  EXPECT_FALSE(taken(second, wanted, vlan20)) << "there it is another address";
+  EXPECT_FALSE(taken(second, wanted, vlan20)) << "on another interface, this is a different address";
   pass(20);
 
   lost(wanted);
   EXPECT_EQ(input->ipv6().size(), 0u);
   EXPECT_FALSE(taken(first));
-  EXPECT_EQ(input->ipv6().size(), 1u) << "it is entered again when it comes back";
+  EXPECT_EQ(input->ipv6().size(), 1u) << "the address is entered again when the host returns";
   learned(wanted, {});
-  EXPECT_TRUE(taken(first)) << "nobody knows whose it is";
+  EXPECT_TRUE(taken(first)) << "the owner's MAC is unknown";
 }
 
 // The directory is filled in slices, and there may be many neighbours when the agent starts.
@@ -114,7 +115,7 @@ TEST(ConfiguredDadProxy, RemovesItsNeighboursUnlessANewOneTakesThemOver) {
   bed.start();
   bed.lost(DadProxyBed::numbered(neighbors - 2));
   goesOn(2 * neighbors);
-  EXPECT_EQ(known(), left - 2) << "the kernel has the others";
+  EXPECT_EQ(known(), left - 2) << "the neighbours that the kernel has must stay";
   bed.lost(DadProxyBed::numbered(neighbors - 3));
   EXPECT_EQ(known(), left - 3);
 

@@ -124,7 +124,7 @@ TEST_F(Framework, LoadsAFileOrReportsThePlaceOfItsError) {
        }) {
     try {
       database->load(file);
-      ADD_FAILURE() << file << " was taken";
+      ADD_FAILURE() << file << " was accepted";
     } catch (std::invalid_argument const& failure) {
       EXPECT_TRUE(String(failure.what()).starts_with(message)) << failure.what();
     }

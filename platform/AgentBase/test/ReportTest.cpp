@@ -68,7 +68,7 @@ TEST(Toggles, ReadTheFileOnceAndHaveADefaultValue) {
   Toggle const toggles[] = {{"Feature", "Toggles.json", true}, {"Second", "Toggles.json", true}};
   file(R"({"Feature": "false", "Second": false, "Third": false})");
   EXPECT_EQ(toggleMistakes("Toggles.json", toggles),
-            (std::vector<Pelmo::String>{"Toggles.json: Feature can be true or false, not \"false\"",
+            (std::vector<Pelmo::String>{"Toggles.json: Feature must be true or false, not \"false\"",
                                         "Toggles.json: there is no toggle Third"}));
   file(R"({"Feature": false)");
   EXPECT_EQ(toggleMistakes("Toggles.json", toggles).size(), 1);

@@ -195,8 +195,8 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
       return std::string(failure.what());
     }
   };
-  EXPECT_EQ(refused(""), path + ": this is no ring file");
-  EXPECT_EQ(refused("{}"), path + ": this is no ring file");
+  EXPECT_EQ(refused(""), path + ": this is not a ring file");
+  EXPECT_EQ(refused("{}"), path + ": this is not a ring file");
   EXPECT_EQ(refused(whole), "");
   // The file names each library by where it begins and ends, and by its build.
   auto const withOtherBuildOf = [&](void* function) {
@@ -207,7 +207,7 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
     return text;
   };
   EXPECT_EQ(refused(withOtherBuildOf(reinterpret_cast<void*>(&Ring::tell))),
-            path + ": another build of the program has written it");
+            path + ": only the build of the program that wrote this file can read it");
   EXPECT_EQ(refused(withOtherBuildOf(dlsym(RTLD_NEXT, "getpid"))), "");  // the C library has been updated
   std::mt19937 random(1);
   for (int round = 0; round < 1'000; ++round) {  // a byte of the file's tables, or of its first messages

@@ -42,7 +42,7 @@ TEST_F(ArpFileLoggerTest, WritesTheLatestCollectionsOnce) {
   neighborIs("Ethernet2", IpAddr("10.0.2.2"));
   logger->logArpCollection(false);
   logger->arpCollectionDelAll();  // the logger has its own references
-  EXPECT_EQ(logger->completed, 0) << "never inside the call";
+  EXPECT_EQ(logger->completed, 0) << "the logger reports completion only in a later turn";
 
   complete();
   Kuv::activityManager().turn(0);
@@ -64,7 +64,7 @@ TEST_F(ArpFileLoggerTest, ReadersFindTheOldFileOrTheWholeNewOne) {
     EXPECT_EQ(text(), old);
     Kuv::activityManager().turn();
   }
-  EXPECT_GT(turns, 2) << "in slices";
+  EXPECT_GT(turns, 2) << "the file must be written in slices";
   auto const now = text();
   EXPECT_EQ(std::count(now.begin(), now.end(), '\n'), 10'002);
 }

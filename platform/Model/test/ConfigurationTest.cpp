@@ -28,7 +28,7 @@ TEST(Configuration, IsReadFromJsonAndDumpedAsItWasRead) {
       R"({"globalArpTimeout": 600, "arpIntfConfig": {"Ethernet1": {"timeoutV4": 60, "monitorMac": "true",
           "arpCacheCapacity": {"capacity": 9}, "proxyNdPrefix": ["2001:db8::/64"]}}})");
   EXPECT_EQ(config->globalArpTimeout(), 600u);
-  EXPECT_EQ(config->globalNdCacheExpire(), 14400u) << "what the file does not name keeps its default";
+  EXPECT_EQ(config->globalNdCacheExpire(), 14400u) << "a setting that is not in the file keeps its default";
   EXPECT_EQ(config->arpManagerConfig()->kernelRetryTimeout(), 5);
   auto const intf = config->arpIntfConfig("Ethernet1");
   EXPECT_EQ(intf->timeoutV4(), 60u);

@@ -51,7 +51,7 @@ TEST_F(KniIntfStatusManagerTest, FollowsTheKernelsDevices) {
   deviceIs(5, "eth1");
   EXPECT_EQ(ifIndex(ethernet1), 5u);
   deviceIs(5, "eth1", 0x40);
-  EXPECT_EQ(notices, 1) << "other flags are no news";
+  EXPECT_EQ(notices, 1) << "a change of other flags is not reported";
 
   kernel->interfaceDel(5);
   EXPECT_EQ(ifIndex(ethernet1), 0u);

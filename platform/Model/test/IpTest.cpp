@@ -41,7 +41,8 @@ TEST(Ip6IntfStatus, ChoosesTheSourceAddressByTheDestination) {
   EXPECT_EQ(intf->sourceAddressForDestination(Ip6Addr("2001:db8:2::9")), Ip6Addr("fe80::1"));
 
   intf->useAlternateSourceAddrIs(true);
-  EXPECT_EQ(intf->sourceAddressForDestination(Ip6Addr("2001:db8:2::9")), Ip6Addr("fe80::1")) << "none is set";
+  EXPECT_EQ(intf->sourceAddressForDestination(Ip6Addr("2001:db8:2::9")), Ip6Addr("fe80::1"))
+      << "no alternate source address is set";
   intf->alternateSourceAddrIs(Ip6Addr("2001:db8::a"));
   EXPECT_EQ(intf->sourceAddressForDestination(Ip6Addr("2001:db8:1::9")), Ip6Addr("2001:db8::a"));
 }

@@ -72,9 +72,9 @@ TEST(ArpIntfStatusManagerRoot, KeepsADirectoryWhileItIsWantedOrHoldsNeighbours) 
   EXPECT_TRUE(dir->neighborDirByInterface(5)->neighborChgCountHas(row.key.addr));
 
   root->neighborDirDel(1);
-  EXPECT_EQ(root->neighborDirIs(1), dir) << "it still held a neighbour";
+  EXPECT_EQ(root->neighborDirIs(1), dir) << "a directory stays while it contains a neighbour";
   table->neighborEntryDel(row.key);
-  EXPECT_EQ(root->neighborDir(1), dir) << "wanted, though empty";
+  EXPECT_EQ(root->neighborDir(1), dir) << "a directory stays while it is wanted, even if it is empty";
   EXPECT_FALSE(dir->neighborDirByInterface(5));
 
   table->neighborEntryIs(row);

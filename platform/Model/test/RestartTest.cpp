@@ -52,7 +52,7 @@ TEST_F(Restart, RestoresTheCacheCapacity) {
   Process<StatusDir> const agent("Arp::CacheCapacity::StatusDir", true);
   EXPECT_EQ(agent.table->json(), before);
   agent.table->arpIntfStatus(ethernet1)->cacheEntryDel(neighbour);
-  EXPECT_TRUE(agent.table->arpCacheEntry().empty()) << "and is followed from then on";
+  EXPECT_TRUE(agent.table->arpCacheEntry().empty()) << "later changes must reach the table, too";
 }
 
 TEST_F(Restart, RestoresTheRouteSummary) {

@@ -36,7 +36,8 @@ template <class P, class Status, class Builder> void compareWithASearch() {
   auto const builder = Pelmo::make<Builder>({.status = table.operator->(), .trie = fib});
   auto const builderElsewhere = Pelmo::make<Builder>({.status = read(), .trie = fibElsewhere});
   for (auto const& made : {fib, fibElsewhere})
-    EXPECT_EQ(made->longestMatch(P(first.addr(), width)), first) << "at once";
+    EXPECT_EQ(made->longestMatch(P(first.addr(), width)), first)
+        << "look-ups must work before the builder has read all routes";
   table->routeDel(first);
 
   std::set<P> routes;
@@ -91,7 +92,8 @@ TEST(TrieGen, MatchesTheDefaultPrefixIfNoRouteCoversTheAddress) {
     EXPECT_TRUE(trie->findParent(defaultRoute).isNullPrefix());
   }
   auto const trie = Pelmo::make<TrieGen>({.name = "connected", .af = ipv4()});
-  EXPECT_TRUE(trie->longestMatch(IpGenPrefix("2001:db8::/64")).isNullPrefix()) << "of the other family";
+  EXPECT_TRUE(trie->longestMatch(IpGenPrefix("2001:db8::/64")).isNullPrefix())
+      << "an IPv4 trie contains no IPv6 routes";
 }
 
 TEST(Builder, MirrorsEveryChangeOfItsTable) {
@@ -117,7 +119,7 @@ TEST(Builder, MirrorsEveryChangeOfItsTable) {
   second->routeIs({other, {}});
   builder = nullptr;
   builder = Pelmo::make<ConnectedAndUnderRouteTrieBuilder>({.status = second, .trie = trie});
-  EXPECT_TRUE(trie->longestMatch(route).isDefaultRoutePrefix()) << "of the table before";
+  EXPECT_TRUE(trie->longestMatch(route).isDefaultRoutePrefix()) << "the routes of the previous table must be gone";
   EXPECT_EQ(trie->longestMatch(other), IpGenPrefix(other));
 
   builder = nullptr;

@@ -262,7 +262,7 @@ TEST_F(SharedMem, ReadersCannotLockOutWriters) {
   signed char locked = 0;
   ASSERT_EQ(read(ready[0], &locked, 1), 1);
   if (locked < 0) GTEST_SKIP() << "an ordinary user's sandbox has no other users";
-  EXPECT_EQ(locked, 3) << "the directory and two collections";
+  EXPECT_EQ(locked, 3) << "the other user must have locked the directory and two collections";
   EXPECT_TRUE(mount(manager, "table", writing()));
   manager = nullptr;
   manager = Pelmo::make<EntityManager>(tables);

@@ -100,7 +100,8 @@ class Process {
 template <class Holds> testing::AssertionResult comes(Holds holds) {
   auto const end = Kuv::System::currentTime() + 20;
   while (!holds()) {
-    if (Kuv::System::currentTime() > end) return testing::AssertionFailure() << "it never came";
+    if (Kuv::System::currentTime() > end)
+      return testing::AssertionFailure() << "the condition did not become true within 20 seconds";
     Kuv::activityManager().turn(1);
   }
   return testing::AssertionSuccess();

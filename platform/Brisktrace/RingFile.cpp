@@ -31,30 +31,30 @@ constexpr std::size_t levels = std::tuple_size_v<SizeSpec>;
 // The program or one of its libraries, as it is loaded.
 struct Module {
   Address begin = 0, end = 0;
-  std::array<char, 24> build{};  // differs as soon as one byte of it does
+  std::array<char, 24> build{};  // the build id; any change of the file changes it
 };
 
 struct Header {
   static constexpr std::array<char, 16> ringFile{"neighbour ring1"};
   std::array<char, 16> kind = ringFile;
-  std::uint64_t modules = 0;  // behind the header
+  std::uint64_t modules = 0;  // how many of them follow the header
   std::array<Ring, levels> rings{};
 };
 
-// Each value follows as the address of its type and, in whole words, what the type keeps; a text begins with its
-// length.
+// The values of the message follow the record: for each one, the address of its ArgumentType and the bytes that are
+// stored for it, padded to whole words. A text begins with its length.
 struct Record {
   std::uint64_t size;
   std::uint64_t time;  // nanoseconds
   char const *file, *function, *className, *text;
   std::int64_t line;
 };
-constexpr std::size_t word = 8, longest = 1024;  // of a record: the smallest ring takes it
+constexpr std::size_t word = 8, longest = 1024;  // the longest record fits into the smallest ring
 constexpr std::size_t inWords(std::size_t size) { return (size + word - 1) / word * word; }
 
 struct Loaded {
   std::vector<Module> modules;
-  std::vector<Module> constants;  // their parts that nobody can write
+  std::vector<Module> constants;  // their read-only parts
 };
 
 std::array<char, 24> buildOf(dl_phdr_info const& info, ElfW(Phdr) const& notes) {
@@ -95,11 +95,11 @@ Loaded loaded() {
   return all;
 }
 
-constexpr char const* earlier = ".old";  // behind the name of a file whose place another run has taken
+constexpr char const* earlier = ".old";  // added to the name of an earlier run's file
 
 // --- removing
 
-// Is it of this user, and written by nobody any more?
+// Whether this is a ring file of this user that no process is writing any more.
 bool isLeftBehind(std::filesystem::path const& path) {
   Pelmo::Descriptor const file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status {};
@@ -111,7 +111,8 @@ bool isLeftBehind(std::filesystem::path const& path) {
 
 // --- writing
 
-// An earlier run may have the same process id, as each one has in a container. What it has left is kept.
+// Creates the file. An earlier run may have had the same process id, as is normal in a container. In that case, its
+// file is renamed and kept.
 Pelmo::Descriptor created(String const& path) {
   std::rename(path.c_str(), (path + earlier).c_str());
   unlink(path.c_str());
@@ -130,7 +131,7 @@ struct Length {
   std::uint32_t kept, whole;
 };
 
-// A record while it is made. What has no room is left out.
+// A record that is being composed. Values for which there is no room are left out.
 struct Draft {
   static constexpr std::size_t longestText = 400;
   alignas(word) std::array<char, longest> bytes;
@@ -193,8 +194,9 @@ class Reader {
     return found == here_.modules.end() ? nullptr : &*found;
   }
 
-  // Where the writer's constant is in this process, and how many bytes follow it there; empty when it is none. Other
-  // libraries than those with constants of messages may have changed, as the C library does with an update.
+  // Finds a constant of the writer in this process. The result extends to the end of the read-only part that contains
+  // it. It is empty if there is no constant at this address. Only the libraries that contain constants of messages must
+  // be the same build. Others may have changed, for example the C library after an update.
   std::string_view constant(void const* there) const {
     auto const at = reinterpret_cast<Address>(there);
     for (auto const& module : there_) {
@@ -208,9 +210,11 @@ class Reader {
     }
     return {};
   }
-  // A damaged file may name any byte of the constants, also one between two of them. So these do not ask the sanitizer.
+  // A damaged file may contain the address of any read-only byte, even of one between two constants. So these functions
+  // are not checked by the address sanitizer.
   [[gnu::no_sanitize_address]] char const* text(char const* there) const {
-    static auto& texts = *new std::set<String>;  // their addresses are known for good by who makes lines of them
+    // Never removed, because lineOf() remembers functions by the addresses of their texts.
+    static auto& texts = *new std::set<String>;
     String text;
     for (char const c : constant(there)) {
       if (c == 0) return texts.insert(text).first->c_str();
@@ -226,7 +230,7 @@ class Reader {
     return type->mark == Pelmo::ArgumentType::marked ? type : nullptr;
   }
 
-  // The writer may go on meanwhile: what it has overwritten by the end is left out.
+  // The file may still be written meanwhile. Records that were overwritten while they were being read are left out.
   void read() {
     auto const place = offsetof(Header, rings) + level_ * sizeof(Ring);
     Ring before, after;
@@ -266,7 +270,7 @@ class Reader {
     to_.push_back({record.time, lineOf(site, record.time, message)});
   }
 
-  // They take what comes first off the record.
+  // These functions remove the first bytes of the record, and return what they contain.
   std::string_view first(std::string_view& rest, std::size_t count) const {
     if (inWords(count) > rest.size()) refuse("this file is damaged");
     auto const bytes = rest.substr(0, count);

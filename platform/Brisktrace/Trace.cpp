@@ -13,7 +13,8 @@
 #include "Brisktrace/RingFile.h"
 #include "Kuv/Value.h"
 
-// Statics that own memory are never destroyed here: the last traces come from the ends of other statics.
+// Static objects that own memory are never destroyed here, because the destructors of other static objects may still
+// write traces.
 namespace {
 
 struct KeepErrno {
@@ -27,8 +28,8 @@ std::uint64_t now(clockid_t clock) {  // nanoseconds
   return now.tv_sec * 1'000'000'000UL + now.tv_nsec;
 }
 
-// A class and a function, taken from "virtual void Arp::Agent::doInit() [with ...]". What stands in a lambda belongs to
-// the function around it.
+// The names of a class and a function, taken from "virtual void Arp::Agent::doInit() [with ...]". For a lambda, they
+// are those of the function that contains it.
 struct Where {
   Pelmo::String className, function;
 
@@ -43,7 +44,7 @@ struct Where {
   }
 
  private:
-  // Where the arguments' bracket opens, seen from the end.
+  // Finds the opening bracket of the arguments, searching from the end.
   static std::size_t argumentsOf(std::string_view text) {
     int depth = 0;
     for (auto at = text.size(); at > 0; --at) {
@@ -52,7 +53,7 @@ struct Where {
     }
     return text.size();
   }
-  // Behind the last such character that is in no template argument, or 0.
+  // Returns the position after the last such character that is outside template arguments, or 0.
   static std::size_t lastOutsideBrackets(std::string_view text, char wanted) {
     int depth = 0;
     for (auto at = text.size(); at > 0; --at) {
@@ -94,7 +95,7 @@ Pelmo::String lineOf(Pelmo::TraceSite const& site, std::uint64_t time, std::stri
 TraceHandle* initialize_handle(Pelmo::String const& file, SizeSpec const& sizes) {
   KeepErrno const keep;
   static auto& files = *new std::vector<std::unique_ptr<TraceHandle>>;
-  if (files.empty()) {  // a copy of the process must not write into the same file
+  if (files.empty()) {  // a forked process must not write to the same file
     pthread_atfork(nullptr, nullptr, [] {
       for (auto const& file : files) file->forget();
     });

@@ -1,11 +1,13 @@
-// Traces: what the agent tells of its work, at ten levels (0 the most important).
+// Traces: messages about the agent's work, at ten levels, of which 0 is the most important.
 //
-// A message goes to a ring file (RingFile.h), which holds the newest messages of each level and outlives a crash, and
-// to the debug trace on standard error. TRACE writes to both, TRACE_DEBUG to the debug trace only. Whose message it is
-// says the nearest object named traceScope: a class, a namespace or a nested machine may have one; this file has the
-// agent's. The arguments are evaluated only when somebody keeps the level, errno survives, and a missing ring file
-// costs the messages and nothing else. The texts of messages and log lines stay as they are, odd spellings included:
-// operators' tools search for them.
+// TRACE writes a message to two places: to a ring file (RingFile.h), which contains the newest messages of each level
+// and survives a crash, and to the debug trace on standard error. TRACE_DEBUG writes to the debug trace only. Each
+// message names its origin, which comes from the nearest object called traceScope. A class, a namespace or a nested
+// state machine may declare one; the agent's is in this file. The arguments of a message are evaluated only if its
+// level is enabled in one of the two places. Tracing doesn't change errno. If a ring file can't be created, its
+// messages are lost, but nothing else happens.
+//
+// Don't change the texts of existing messages and log lines, not even odd spellings: operators' tools search for them.
 #pragma once
 
 #include <array>
@@ -15,26 +17,28 @@
 #include "Pelmo/Pelmo.h"
 
 namespace Brisktrace {
-using SizeSpec = std::array<unsigned, 10>;  // KiB a level
+using SizeSpec = std::array<unsigned, 10>;  // KiB for each level
 class TraceHandle;                          // one ring file
 
-// Never null. "%d" in the name becomes the process id.
+// Opens a ring file in the folder $BRISKTRACEDIR, or /tmp. Never returns null. "%d" in the name is replaced by the
+// process id.
 TraceHandle* initialize_handle(Pelmo::String const& file, SizeSpec const& sizes);
-bool initialize(Pelmo::String const& file, SizeSpec const& sizes);  // the agent's own, for scopes that name none
+// Opens the agent's ring file, which is used by all scopes without one of their own. Returns false if that fails.
+bool initialize(Pelmo::String const& file, SizeSpec const& sizes);
 }  // namespace Brisktrace
 
 namespace Pelmo {
 
 struct DebugHandler {
   String name;
-  int level;  // prints levels 0 to this one
+  int level;  // prints levels 0 to this one; initially $TRACE, or 0
 };
-DebugHandler& getDebugHandler(String const& name);  // one object a name
+DebugHandler& getDebugHandler(String const& name);  // the same object for the same name
 
 class TraceScope {
  public:
-  // Without a class text the name of the C++ class counts. ring: the variable that holds the handle, null for the
-  // agent's.
+  // className: null for the name of the C++ class. ring: the variable that contains the handle of the ring file; null
+  // for the agent's ring file.
   constexpr TraceScope(char const* handler, char const* className = nullptr,
                        Brisktrace::TraceHandle* const* ring = nullptr)
       : handler(handler), className(className), ring(ring) {}
@@ -49,14 +53,14 @@ class TraceScope {
   mutable DebugHandler* debug_ = nullptr;  // looked up at the first message
 };
 
-// All texts, and those of a scope, stand in the program: ring files keep their addresses.
+// All texts, and those of the scope, must be constants of the program, because ring files store only their addresses.
 struct TraceSite {
   TraceScope const& scope;
   int level;
   bool toRing;
   char const* file;
   int line;
-  char const* function;  // with its class, as __PRETTY_FUNCTION__ has it
+  char const* function;  // with its class, in the form of __PRETTY_FUNCTION__
 };
 void writeTrace(TraceSite const& site, std::string_view text, Argument const* arguments = nullptr,
                 std::size_t count = 0);
@@ -65,15 +69,15 @@ template <class... A> void trace(TraceSite const& site, Message<sizeof...(A)> me
   writeTrace(site, message.text, arguments.data(), arguments.size());
 }
 
-LineOutput& standardError();  // a reader that does not read holds up nobody
+LineOutput& standardError();  // never blocks, even if its reader is stuck
 
-bool refused(TraceSite const& site, char const* expression);  // traces it; false
+bool refused(TraceSite const& site, char const* expression);  // traces the expression, and returns false
 template <class... A> bool refused(TraceSite const& site, char const*, Message<sizeof...(A)> message, A const&... a) {
   if (site.scope.keeps(site.level, site.toRing)) trace(site, message, a...);
   return false;
 }
 
-// Tests: while one lives it gets every message of every level.
+// For tests: receives all messages of all levels, for as long as it exists.
 struct TraceRecord {
   String handler, className, function, text;
   int level;
@@ -97,12 +101,12 @@ inline constinit Pelmo::TraceScope const traceScope("Arp");
 #define TRACE(level, ...) PELMO_TRACE(level, true, __VA_ARGS__)  // TRACE(8, "vrf {} ready {}", vrf, ready)
 #define TRACE_DEBUG(level, ...) PELMO_TRACE(level, false, __VA_ARGS__)
 
-// For what other processes can bring about: traces at level 0 what does not hold, and is false then.
-// if (!CHECK(path, "no path for {}", name)) return;
+// Checks a condition that other processes can break. If it doesn't hold, writes a trace at level 0 and returns false:
+//   if (!CHECK(path, "no path for {}", name)) return;
 #define CHECK(holds, ...) ((holds) || ::Pelmo::refused(PELMO_SITE(0, true), #holds __VA_OPT__(, ) __VA_ARGS__))
 
 namespace Brisktrace {
-// Writes the time between its construction and its end at level 9 into the ring file.
+// Traces, at level 9, the time between its construction and its destruction.
 class BlockTimer {
  public:
   explicit BlockTimer(char const* label, Pelmo::TraceScope const& scope = traceScope);
@@ -112,6 +116,6 @@ class BlockTimer {
  private:
   char const* label_;
   Pelmo::TraceScope const& scope_;
-  std::uint64_t start_ = 0;  // 0: nobody keeps it
+  std::uint64_t start_ = 0;  // 0: level 9 is disabled
 };
 }  // namespace Brisktrace

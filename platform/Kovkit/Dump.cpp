@@ -6,7 +6,7 @@ namespace Kovkit {
 
 namespace {
 std::list<Dumper*>& dumpers() {
-  static auto& all = *new std::list<Dumper*>;  // outlives every static that has one
+  static auto& all = *new std::list<Dumper*>;  // never destroyed, because static objects may be Dumpers
   return all;
 }
 

@@ -1,8 +1,9 @@
-// The object dump: the whole state of an entity as text.
+// The object dump: writes the whole state of an entity as text.
 //
-// Every declared attribute, collection and owned child is written by name, at any depth. What is owned elsewhere
-// appears as its path only, so the text ends whatever points where. After it come the lines of every Dumper below the
-// entity: what it knows that is no declared member. The whole text is written within the call, and nothing is changed.
+// All declared attributes, collections and owned children are written by name, at any depth. Of an entity that is owned
+// elsewhere, only the path is written, so references in a circle do no harm. After that, each Dumper inside the entity
+// adds its own lines, with state that isn't in declared members. The whole text is written before objDumpGeneric
+// returns, and the entity isn't changed.
 #pragma once
 
 #include <functional>
@@ -16,7 +17,7 @@ using DumpLevel = std::uint8_t;
 
 class DumpContext {
  public:
-  // descriptor: -1 for none, then there must be a writer. The compressed file is always none, the level has no effect.
+  // descriptor: -1 for none; in this case, call writerIs. compressedFile is always null, and level has no effect.
   DumpContext(int descriptor, void* compressedFile, DumpLevel level);
   void writerIs(std::function<void(std::string_view)> writer) { writer_ = std::move(writer); }
   void objDumpGeneric(Ptr<Pelmo::Node const> const& node, unsigned indent);
@@ -30,7 +31,7 @@ class DumpContext {
   std::function<void(std::string_view)> writer_;
 };
 
-// Second base of an entity that has lines of its own.
+// The second base class of an entity that adds lines of its own to the dump.
 class Dumper {
  public:
   Dumper();
@@ -39,7 +40,7 @@ class Dumper {
   virtual void dump(DumpContext& context, unsigned indent) const = 0;
 
  private:
-  std::list<Dumper*>::iterator const place_;  // among all living ones
+  std::list<Dumper*>::iterator const place_;  // in the list of all Dumpers
 };
 
 }  // namespace Kovkit

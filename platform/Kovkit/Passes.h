@@ -1,9 +1,10 @@
-// Long work over one collection after the other, in the slices of a run or a task.
+// Processes several collections, one after the other, in the slices of a run or a task.
 //
 //   if (passes_.empty()) passes_.add(table->arpEntry(), [this](auto const& row) { ... });
-//   if (!passes_.slice(*task())) return;  // the task comes again
+//   if (!passes_.slice(*task())) return;  // not finished; the task is scheduled again
 //
-// Between two slices a pass rests on the item that it had in hand, whatever becomes of the collection.
+// Between two slices, each pass remembers the last item that it has processed. The collection may change or be deleted
+// meanwhile.
 #pragma once
 
 #include <deque>
@@ -16,7 +17,7 @@ namespace Kovkit {
 
 class Passes {
  public:
-  using ShouldYield = std::function<bool()>;  // asked after each item
+  using ShouldYield = std::function<bool()>;  // called after each item
 
   template <class Walk, class Use> void add(Walk walk, Use use) {
     using At = std::optional<typename Walk::Iterator>;
@@ -40,7 +41,7 @@ class Passes {
   bool slice(Run const& run) {
     return slice([&] { return run.shouldYield(); });
   }
-  bool slice(Task& task) {  // which counts the items, and runs again while something is left
+  bool slice(Task& task) {  // counts the items for the task, and schedules it again while something is left
     std::uint64_t done = 0;
     bool const ended = slice([&] { return ++done, task.taskShouldYield(); });
     task.taskWorkCountInc(done);

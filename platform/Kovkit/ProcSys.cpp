@@ -14,7 +14,7 @@ namespace Kovkit {
 
 namespace {
 bool failed(char const* what, char const* path) {
-  int const level = errno == ENOENT ? 1 : 0;  // devices go and are renamed at any moment
+  int const level = errno == ENOENT ? 1 : 0;  // normal: devices are removed and renamed at any time
   TRACE(level, "error in {} path {} {}: {}", what, path, errno, std::strerror(errno));
   return false;
 }

@@ -1,8 +1,8 @@
-// Kernel settings under /proc/sys.
+// Writes kernel settings under /proc/sys.
 //
-// The text is written as it is, in one call; the value is in the kernel when the function returns. True when all of it
-// was written, else false, with a trace. A missing file is ordinary: which settings exist depends on the kernel and the
-// namespace.
+// The text is written as it is, in one call, and the kernel uses the value when the function returns. Returns true if
+// the whole text was written, otherwise writes a trace and returns false. A missing file is normal: the kernel and the
+// namespace determine which settings exist.
 #pragma once
 
 namespace Kovkit {

@@ -17,13 +17,13 @@ void RunQueue::follow() {
 
 void RunQueue::serve() {
   auto const now = Kuv::System::currentTime();
-  if (runs_.empty() || runs_.begin()->first > now) return follow();  // the one that set the alarm is no longer due
+  if (runs_.empty() || runs_.begin()->first > now) return follow();  // the run that set the alarm is no longer due
   auto& run = *runs_.begin()->second;
   run.disarm();
   follow();
   serving_ = &run;
   start_ = now;
-  run.due_();  // the run may be gone when this returns
+  run.due_();  // may delete the run
   serving_ = nullptr;
 }
 
@@ -55,11 +55,12 @@ void Run::timeMinIs(Seconds time) {
   queue_->follow();
 }
 
-// Since when it will be due. What is asked for "now" again and again must not come before what has waited longer.
+// Returns the run's place in the queue: the time from which it is due. This is never in the past, so a run that is
+// scheduled for "now" again and again doesn't overtake those that have waited longer.
 Seconds Run::place(Seconds time) const {
   auto const now = Kuv::System::currentTime();
   if (!stepsPerSecond_) return std::max(time, now);
-  constexpr double rounding = 1e-6;  // a time that is a whole step but for its last digits is one
+  constexpr double rounding = 1e-6;  // rounding errors must not turn a whole step into the next one
   auto const next = std::floor(now * stepsPerSecond_ + rounding) + 1;
   return std::max(time, std::max(next, std::ceil(time * stepsPerSecond_ - rounding)) / stepsPerSecond_);
 }

@@ -1,13 +1,14 @@
-// Long work never blocks the event loop: it is cut into runs, and every run comes on a later turn.
+// Cuts long work into runs, so that it never blocks the event loop.
 //
-// Tasks, timer tasks, codefs, table walks and wheel timers are all a Run with a due time. The RunQueue serves them on
-// the loop's clock, one a turn: the one that has been due longest, equal times in the order in which they were armed.
-// Descriptors and plain alarms are served between any two runs.
+// A Run calls its watchers when its due time has come. Tasks, timer tasks, codefs, table walks and wheel timers are all
+// built on it. The RunQueue starts one run in each turn of the event loop: the one that has been due longest, and among
+// equal times the one that was scheduled first. Descriptors and ordinary alarms are served between any two runs.
 //
-// A due time of 0, past or present means a later turn, never inside the call that sets it. Setting it again replaces
-// it, infinity disarms. A run that is due and is asked for "now" again keeps its place: it also comes when every turn
-// does that. The time reads infinity when the run begins, so arming inside the run asks for one further run. What is
-// gone is never served; a handler may end its own run and whatever holds it.
+// timeMinIs(time) schedules a run. A new time replaces the old one, and infinity cancels the run. If the time is 0,
+// past or present, the run starts in a later turn, never inside the call. If a due run is scheduled for "now" again, it
+// isn't postponed, so it starts even if it is scheduled in every turn. When a run starts, its time is reset to
+// infinity, so its handler can schedule it again. A handler may delete its own run and the owner of that run. A deleted
+// run never starts.
 #pragma once
 
 #include <map>
@@ -22,10 +23,10 @@ class Run;
 class RunQueue : public Pelmo::Node {
  public:
   RunQueue();
-  static Ptr<RunQueue> on(Ptr<Kuv::Clock const> const& clock);  // the clock's one queue; null without a clock
+  static Ptr<RunQueue> on(Ptr<Kuv::Clock const> const& clock);  // the only queue; null without a clock
 
-  Seconds quantum = 0.01;             // of a run that asks whether it should yield
-  std::function<bool()> yieldInTest;  // answers in place of the time
+  Seconds quantum = 0.01;             // after this time, shouldYield() returns true
+  std::function<bool()> yieldInTest;  // decides instead of the time
 
  private:
   friend class Run;
@@ -37,20 +38,20 @@ class RunQueue : public Pelmo::Node {
   Kuv::Alarm next_;
   Kuv::Watch const watch_;
   Run* serving_ = nullptr;
-  Seconds start_ = 0;  // of the run in hand
+  Seconds start_ = 0;  // of the current run
 };
 
-// Watched like an alarm: watch(&run, &Kovkit::Run::due, &ThisSm::handleRun). Without a clock it never comes.
+// Is watched like an alarm: watch(&run, &Kovkit::Run::due, &ThisSm::handleRun). Without a clock, it never starts.
 class Run {
  public:
-  // stepsPerSecond: it comes on whole steps only, at the next one at the earliest.
+  // stepsPerSecond: if it isn't 0, the run starts only at whole steps, and not before the next one.
   explicit Run(Ptr<Kuv::Clock const> const& clock, unsigned stepsPerSecond = 0);
   Run(Run const&) = delete;
   ~Run();
   Seconds timeMin() const { return time_; }
   void timeMinIs(Seconds time);
   bool running() const { return queue_ && queue_->serving_ == this; }
-  bool shouldYield() const;  // outside the run always
+  bool shouldYield() const;  // always true outside the run
   Kuv::Signal<> const& due() const { return due_; }
 
  private:
@@ -61,8 +62,8 @@ class Run {
   Ptr<RunQueue> const queue_;
   unsigned const stepsPerSecond_;
   Seconds time_ = Kuv::never;
-  RunQueue::Runs::iterator place_;   // while armed
-  RunQueue::Runs::node_type spare_;  // otherwise: arming again allocates nothing
+  RunQueue::Runs::iterator place_;   // while scheduled
+  RunQueue::Runs::node_type spare_;  // otherwise; kept, so that scheduling allocates no memory
   Kuv::Signal<> due_;
 };
 

@@ -62,7 +62,7 @@ void WalkSmBase::handleTaskRun() {
   try {
     slice = walk();
   } catch (...) {
-    walking_ = false;  // this walk is over; one that is scheduled follows
+    walking_ = false;  // this walk has failed; a scheduled one still follows
     if (scheduled_) scheduleWalk();
     throw;
   }

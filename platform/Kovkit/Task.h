@@ -1,13 +1,31 @@
-// Work in slices: tasks, backlogs, codefs, table walks and wheel timers, all made of runs (Kovkit/Run.h).
+// Does long work in slices, so that it never blocks the event loop. For example, a state machine processes a set of
+// keys like this:
 //
-//   Task         a named run. Its owner watches taskRun and does there what is to be done, asks taskShouldYield()
-//                after each item, and schedules the task again while something is left.
-//   TaskBacklog  a set of keys that a task works through, each once, however often it is interrupted.
-//   CodefBase    a machine with work that is cut by time: one slice a turn while items are left.
-//   WalkSmBase   a machine that walks a table on a task of its own. A walk is scheduled, asked whether it may start,
-//                walks in as many slices as it takes, and is finished; asked for again meanwhile, it begins once more
-//                after its end.
-//   TimerWheel   timers that come on whole steps, so that thousands of them cost one step's work at a time.
+//   KUV_CHILD(Kovkit::Task, task)
+//   KOVKIT_BACKLOG(String, changed)
+//
+//   taskIs({in.scheduler, 3, "changedTask"});  // in the constructor
+//   watch(task(), &Kovkit::Task::taskRun, &ThisSm::handleTaskRun);
+//
+//   changedIs(key);  // when there is something to do
+//   task()->scheduleTask();
+//
+//   void handleTaskRun() {
+//     changedDrain(task(), [this](String const& key) { ... });  // stops after 10 ms; the task goes on later
+//   }
+//
+//   Task         calls its watchers in a later turn of the event loop. A handler without a backlog calls
+//                taskShouldYield() after each item. When this returns true, the handler stops, and schedules the task
+//                again if something is left.
+//   TaskBacklog  a set of keys that a task processes, each of them once, in as many runs as it takes.
+//   CodefBase    a state machine that processes its items in slices of limited time, one in each turn while items are
+//                left.
+//   WalkSmBase   a state machine that walks through a table, on a task of its own. If a walk is scheduled while another
+//                one is in progress, it begins after that.
+//   TimerWheel   timers that fire only at whole steps, so that thousands of them wake the event loop only once in each
+//                step.
+//
+// All of them are built on runs (Kovkit/Run.h).
 #pragma once
 
 #include <set>
@@ -15,16 +33,16 @@
 #include "Kovkit/Run.h"
 #include "Kuv/StateMachine.h"
 
-// Which operation met a backlog that is being worked through.
+// The operations that are not allowed while a backlog is being processed.
 namespace Kuv::Impl {
 enum class BacklogMethod : std::uint8_t { del, delAll, has };
 }
 
 namespace Kovkit {
-using TaskPriority = std::uint8_t;  // kept and readable, without effect
+using TaskPriority = std::uint8_t;  // stored, but without effect
 using TaskGroupPriorityEnforcement = std::uint8_t;
 
-// What tasks are made on.
+// Needed to create tasks. Provides their clock.
 struct TaskScheduler : Kuv::Entity {
   explicit TaskScheduler(Ptr<Kuv::Clock const> clock) : clock(std::move(clock)) {}
   Ptr<Kuv::Clock const> const clock;
@@ -40,15 +58,14 @@ struct TaskGroup : TaskScheduler {
     String name;
     TaskPriority priority;
     TaskGroupPriorityEnforcement enforcement;
-    Ptr<TaskScheduler> scheduler;  // whose queue it shares
+    Ptr<TaskScheduler> scheduler;  // uses the same queue
     bool operator==(Inputs const&) const = default;
   } const in;
   explicit TaskGroup(Inputs inputs)
       : TaskScheduler(inputs.scheduler ? inputs.scheduler->clock : nullptr), in(std::move(inputs)) {}
 };
 
-// KUV_CHILD(Kovkit::Task, task): taskIs({scheduler, 3, "entryIntfStatusTask"}), then
-// watch(task(), &Kovkit::Task::taskRun, &ThisSm::handleTaskRun).
+// A named run, used as in the example above. Its name appears in dumps.
 class Task : public Kuv::Entity {
  public:
   struct Inputs {
@@ -58,7 +75,7 @@ class Task : public Kuv::Entity {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit Task(Inputs inputs);
-  void inputsIs(Inputs next);  // another name or scheduler: no longer scheduled
+  void inputsIs(Inputs next);  // another name or scheduler cancels the scheduled run
 
   Ptr<TaskScheduler> const& taskScheduler() const { return in.scheduler; }
   TaskPriority taskPriority() const { return in.priority; }
@@ -69,14 +86,14 @@ class Task : public Kuv::Entity {
   bool taskScheduled() const { return run_.timeMin() != Kuv::never; }
   Kuv::Signal<> const& taskRun() const { return run_.due(); }
   bool taskCurrentlyRunning() const { return run_.running(); }
-  // True once the run has lasted 10 ms, and always outside the task's own run: a scan that begins in a constructor or
-  // in a reaction handles one item and leaves the rest to its task.
+  // True when the run has lasted 10 ms, and always outside the task's own run. So a scan that begins in a constructor
+  // or in another handler processes one item, and leaves the rest to its task.
   bool taskShouldYield() const { return taskForceYieldInTest() || run_.shouldYield(); }
 
-  KUV_ATTRIBUTE(String, taskName)  // for dumps, which tell the tasks by it
+  KUV_ATTRIBUTE(String, taskName)  // for dumps
   KUV_ATTRIBUTE(bool, taskForceYieldInTest)
-  KUV_ATTRIBUTE(std::uint64_t, taskWorkCount)    // done so far
-  KUV_ATTRIBUTE(std::uint64_t, taskWorkPending)  // left, as last told
+  KUV_ATTRIBUTE(std::uint64_t, taskWorkCount)    // items processed so far
+  KUV_ATTRIBUTE(std::uint64_t, taskWorkPending)  // items left after the last run
 
  protected:
   Run run_;
@@ -86,7 +103,7 @@ class TimerTask : public Task {
  public:
   using Task::Task;
   void scheduleTaskDelay(Seconds delay) { run_.timeMinIs(Kuv::System::currentTime() + delay); }
-  void scheduleTaskLowestDelay(Seconds delay) {  // an earlier due time stays
+  void scheduleTaskLowestDelay(Seconds delay) {  // keeps an earlier due time
     run_.timeMinIs(std::min(run_.timeMin(), Kuv::System::currentTime() + delay));
   }
   Seconds currentExpirationTime() const { return run_.timeMin(); }
@@ -97,9 +114,13 @@ namespace Impl {
 void reportLost(char const* attribute, String const& key, std::exception const& failure);
 }  // namespace Impl
 
-// A drain takes the present keys aside and works through them in their order, from the bookmark round the end and back
-// to it. When the task should yield, the key in hand becomes the bookmark. What is added meanwhile waits for a later
-// run, and nothing may be removed or tested. A key whose handler throws is lost, and only that one.
+// A set of keys that a task processes. KOVKIT_BACKLOG(Key, x) declares it, with the operations xIs(key), xDel(key) and
+// so on.
+//
+// xDrain(task, process) processes the keys that are in the set now, in their order. It begins at the bookmark, and
+// continues with the smallest key after the greatest one. When the task should yield, the next key becomes the
+// bookmark. The task is scheduled again while keys are left. During a drain, keys may be added, and are processed in a
+// later run, but not deleted or looked up. If process() throws an exception, only the current key is lost.
 template <class Key> class TaskBacklog {
  public:
   struct Progress {
@@ -109,7 +130,7 @@ template <class Key> class TaskBacklog {
   explicit TaskBacklog(char const* attribute) : attribute_(attribute) {}
   bool add(Key const& key) {
     auto const before = keys_.size();
-    keys_.insert(keys_.end(), key);  // many at once come in their order
+    keys_.insert(keys_.end(), key);  // the hint makes it fast to add many keys in their order
     return keys_.size() > before;
   }
   bool del(Key const& key) {
@@ -149,7 +170,7 @@ template <class Key> class TaskBacklog {
         Impl::reportLost(attribute_, Kuv::text(key.value()), failure);
       }
     }
-    if (keys_.size() < present_.size()) keys_.swap(present_);  // the few go to the many
+    if (keys_.size() < present_.size()) keys_.swap(present_);  // merges the smaller set into the larger one
     keys_.merge(present_);
     present_.clear();
     draining_ = false;
@@ -161,7 +182,7 @@ template <class Key> class TaskBacklog {
 
  private:
   char const* const attribute_;
-  std::set<Key> keys_, present_;  // present: during a drain, what it has still to do
+  std::set<Key> keys_, present_;  // present_: during a drain, the keys that it still has to process
   Kuv::Optional<Key> bookmark_;
   bool draining_ = false;
 };
@@ -180,18 +201,19 @@ template <class Key> class TaskBacklog {
     return x##_.drain(std::move(task), std::move(process));                                               \
   }
 
-// A codef is armed when it is made: the first slice comes on a later turn, also without items. It is armed during a
-// slice, too; after it an empty backlog parks the codef, otherwise the next slice follows, unless the slice itself has
-// parked it.
+// A codef is scheduled when it is created: its first slice begins in a later turn, even if there are no items. The next
+// slice is scheduled before each slice begins. It is cancelled if no items are left after the slice, and the slice
+// itself may cancel it, too.
 class CodefBase : public Kuv::StateMachine {
  public:
   explicit CodefBase(Ptr<Kuv::Clock const> clock);
   virtual std::uint32_t backlogSize() const = 0;  // items left
-  // One slice, begun at start: at least one item, then on until sliceIsOver(start). Gives the work done.
+  // Processes one slice, which began at `start`: at least one item, and further ones until sliceIsOver(start). Returns
+  // the number of items processed.
   virtual std::uint32_t processBacklog(Seconds start) = 0;
-  bool sliceIsOver(Seconds start) const;  // backlogQuantum() has gone by
+  bool sliceIsOver(Seconds start) const;  // backlogQuantum() seconds have passed
 
-  Seconds timeMin() const { return run_.timeMin(); }  // when the next slice is due; infinity: parked
+  Seconds timeMin() const { return run_.timeMin(); }  // when the next slice is due; infinity: none is scheduled
   void timeMinIs(Seconds time) { run_.timeMinIs(time); }
   void scheduleCodef() { timeMinIs(0); }
   void scheduleCodefDelay(Seconds delay) { timeMinIs(Kuv::System::currentTime() + delay); }
@@ -206,7 +228,7 @@ class CodefBase : public Kuv::StateMachine {
 };
 
 struct WalkRet {
-  bool stoppedEarly;  // with work left
+  bool stoppedEarly;  // work is left
   std::uint32_t entries;
 };
 
@@ -214,14 +236,14 @@ class WalkSmBase : public Kuv::StateMachine {
  public:
   enum class TraceEvent : std::uint8_t { started, skipped, yielded, finished };
   WalkSmBase(Ptr<TaskScheduler> scheduler, TaskPriority priority, String name);
-  void scheduleWalk();  // during a walk: one further walk follows it
+  void scheduleWalk();  // during a walk: another one follows it
   bool walkScheduled() const { return scheduled_; }
-  void abortWalk();  // the scheduled and the running one; nobody is told
+  void abortWalk();  // both the scheduled and the current one; without notification
 
  protected:
   bool mustYield() const { return walkTask()->taskShouldYield(); }
-  virtual bool untilNoMoreWork() const { return false; }  // a further walk follows each one, until a start is refused
-  virtual bool walkStartedNotification() = 0;             // false: there is nothing to walk for
+  virtual bool untilNoMoreWork() const { return false; }  // true: repeats the walk until a start is refused
+  virtual bool walkStartedNotification() = 0;             // false: refuses the start, because there is nothing to do
   virtual WalkRet walk() = 0;                             // one slice
   virtual void walkFinishedNotification() = 0;
   virtual void traceEvent(TraceEvent event) = 0;
@@ -234,7 +256,8 @@ class WalkSmBase : public Kuv::StateMachine {
   bool scheduled_ = false, walking_ = false;
 };
 
-// One wheel an agent. Made as {clock, 100, 256, false, 1024}; only the clock and the steps a second have a meaning.
+// An agent has one wheel. It is created with {clock, 100, 256, false, 1024}, of which only the clock and stepsPerSecond
+// have an effect.
 struct TimerWheel : Kuv::Entity {
   struct Inputs {
     Ptr<Kuv::Clock const> clock;
@@ -245,7 +268,8 @@ struct TimerWheel : Kuv::Entity {
   } const in;
   explicit TimerWheel(Inputs inputs) : in(std::move(inputs)) {}
 
-  // Silent until a time is set, then once, at the first step from that time on. On a null wheel it never comes.
+  // A timer. It fires once for each time that is set, at the first step from that time on. With a null wheel, it never
+  // fires.
   struct NotifieeConst : Run {
     explicit NotifieeConst(Ptr<TimerWheel const> const& wheel)
         : Run(wheel ? wheel->in.clock : nullptr, wheel ? wheel->in.stepsPerSecond : 0) {}

@@ -40,7 +40,7 @@ void Stream::process(Keys const& keys, Change const& change) const {
   auto const valueOf = [](Ptr<Box const> const& value) { return value ? value->value : nullptr; };
   try {
     step_->call(keys.values().data(), valueOf(change.old), valueOf(change.now));
-  } catch (std::exception const& failure) {  // costs this change only
+  } catch (std::exception const& failure) {  // only this change is lost
     TRACE(0, "{}: {}", machine_.path(), failure.what());
   }
 }
@@ -100,7 +100,8 @@ void Feed::retract() {
   }
 }
 
-// The place of what stands under the key now, or null. Another entity that stood there goes first.
+// Returns the place of the entity that is now under this key, or null. If another entity was there before, its place
+// ends first.
 std::shared_ptr<Place> Feed::placeOf(Ptr<Box const> const& key) {
   auto known = places_.find(key);
   while (known != places_.end() && known->second->entity != get(key->value)) {

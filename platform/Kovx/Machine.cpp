@@ -39,7 +39,7 @@ String Keys::text() const {
 
 void changeIs(Feed& feed, void const* key, void const* old) { feed.machine.changed_({feed, key, old}); }
 
-// Watches all inputs, then reports all that they hold.
+// Watches all inputs, then reports all their values to the steps.
 class Machine::Scan : public Worker {
  public:
   explicit Scan(Machine& machine) : machine_(machine) {}
@@ -158,7 +158,7 @@ void Machine::work(Worker& worker) {
   proceed();
 }
 
-// Goes on towards ready as far as it can.
+// Enters the next states, as far as their conditions are met.
 void Machine::proceed() {
   auto const passed = [](auto const& stream) { return stream->passed(); };
   if (state_ == State::catchingUp && std::all_of(streams_.begin(), streams_.end(), passed)) {

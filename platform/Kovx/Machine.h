@@ -1,31 +1,43 @@
-// Dataflow machines: a machine keeps its outputs equal to a function of its inputs, whatever changes and whenever.
+// Dataflow machines: state machines whose outputs are always a function of their inputs, in whatever order these
+// change.
 //
-// A machine declares paths. One that it reads goes from an entity or a directory down through keyed collections to the
-// entries of the last one, or to one attribute; each has a step, a member function that is called with the keys on the
-// way and with the value before and now. One that it writes goes down to the entries of a collection: putting a value
-// makes the entities on the way, taking it out takes along those that are left empty. All decisions stand in the steps,
-// in plain C++, and a step may be called again for what it has done already:
+// This example copies the MAC addresses of all VRFs. Its input and output have KUV_CHILDREN(String, Vrf, vrf), each Vrf
+// has KUV_MAP(IpAddr, EthAddr, mac), and macs_ is a Kovx::Into<EthAddr, String, IpAddr>:
 //
-//   SourceRootMergeSm::SourceRootMergeSm(Inputs inputs) : Machine("SourceRootMergeSm", asynchronous, inputs.control) {
-//     queued("v4InputStream", from("input", in.input, source, vrf, ipv4), &SourceRootMergeSm::eventToGenInputStream);
-//     v4 = into("outputV4", in.outputV4, vrf, afEntry);
+//   CopySm::CopySm(Inputs inputs) : Machine("CopySm", Kovx::asynchronous, inputs.control), in(std::move(inputs)) {
+//     queued("macs", from("input", in.input, vrf, mac), &CopySm::handleMac);
+//     macs_ = into("output", in.output, vrf, mac);
 //     start();
 //   }
+//   void CopySm::handleMac(String const& name, IpAddr const& addr, Optional<EthAddr> const& old,
+//                          Optional<EthAddr> const& now) {
+//     macs_.put(name, addr, now);
+//   }
 //
-// Changes of a queued path wait, one for each key with its first old and last new value, for a task that drains them;
-// those of a direct path are handled inside the notification. A synchronous machine queues nothing and is ready when it
-// is made.
+// from() and into() declare paths. A path leads from an entity through collections to the entries of the last one. A
+// path that is read may also begin at a directory, or end at an attribute. Each path that is read has a step: a member
+// function that is called when an entry changes, with the keys on the path, the old value and the new value. The steps
+// make all decisions. A step may be called again for a change that it has already handled. put() creates missing
+// entities on the path. Without a value, it removes the entry, and the entities that this leaves empty.
 //
-// The states of a machine:
-//   watching     it subscribes to all its inputs, and the steps are silent
-//   reporting    it reports every value that is there, as old and new value; from here on changes reach the steps
-//   catching up  the queues work off what the report has put into them
-//   settling     an output that held entries from an earlier run loses those that the machine did not produce, then
-//                gets those that it did. Until then it has stayed as it was, so that no right entry ever leaves it
-//   ready        for good; changes keep flowing
-// All of it is work in slices, on tasks. Switched off or gone, a machine calls no step any more, and its outputs stay.
+// With queued(), changes wait for a task, which calls the step. Several changes of an entry become one, with the first
+// old and the last new value. With direct(), the step is called at once, inside the notification. A synchronous machine
+// queues nothing, and is ready as soon as it is created.
 //
-// This header is for those who use a machine. A machine's source file includes Kovx/Paths.h.
+// A machine passes through these states:
+//   watching     It begins to watch all its inputs. No steps are called yet.
+//   reporting    It reports all existing values to the steps, each as both the old and the new value. From now on,
+//                changes are reported, too.
+//   catching up  The tasks process what has been queued by the reports.
+//   settling     It corrects the outputs that contain entries of an earlier run. First it removes the entries that the
+//                steps haven't written, then it adds those that they have. Until then, such an output isn't changed, so
+//                a correct entry is never removed.
+//   ready        This state is permanent. Changes are still processed.
+//
+// All of this is done by tasks, in slices. A machine that is switched off or has ended calls no more steps, and its
+// outputs stay as they are.
+//
+// Include this header to use a machine, and Kovx/Paths.h in the machine's own source file.
 #pragma once
 
 #include <memory>
@@ -38,17 +50,17 @@ using Pelmo::Ptr, Pelmo::String;
 
 enum Mode : std::uint8_t { ownMode, synchronous, asynchronous };
 
-// What the owner of a machine decides.
+// The settings that the owner of a machine can choose.
 struct SmControl {
   Ptr<Kovkit::TaskScheduler> scheduler = {};    // null: the agent's
   Brisktrace::TraceHandle* bkHandle = nullptr;  // null: the agent's
-  String traceName = {};                        // the debug trace's; empty: the machine's own
+  String traceName = {};                        // the name for the debug trace; empty: the machine's own
   Kovkit::TaskPriority priority = 3;
   std::uint8_t mode = ownMode;
   bool operator==(SmControl const&) const = default;
 };
 
-// Which outputs are complete, by name ("outputV4VrfAfEntryOutputReady"); ready: all of them.
+// outputReady: which outputs are complete, by name ("outputV4VrfAfEntryOutputReady"). ready: all outputs are complete.
 struct OutputState : Kuv::Entity {
   KUV_MAP(String, bool, outputReady)
   KUV_ATTRIBUTE(bool, ready)
@@ -65,8 +77,8 @@ template <class V, class... K> struct From;
 
 bool put(Output& output, std::initializer_list<void const*> keys, void const* value);
 
-// What a step writes to, an output or a record of the machine's own. No value takes out; of a set (V is void) the value
-// is whether the member is in it. Tells whether that changed what stands there.
+// The target of a step: an output, or a collection of the machine itself. put() without a value removes the entry. For
+// a set (V is void), the value says whether the member is in the set. Returns true if this changed the collection.
 template <class V, class... K> struct Into {
   Output* output = nullptr;
   bool put(K const&... key, std::optional<V> const& value) const {
@@ -86,7 +98,7 @@ class Machine : public Kuv::StateMachine {
   bool ready() const { return outputState()->ready(); }
   bool idle() const;  // ready, and no change is waiting
   void bkHandleIs(Brisktrace::TraceHandle* handle);
-  void doDeleteAll();  // as if all inputs had gone
+  void doDeleteAll();  // as if all inputs had been removed
 
  protected:
   Machine(char const* name, Mode mode, SmControl control, char const* traceName = "InputSm");
@@ -96,7 +108,7 @@ class Machine : public Kuv::StateMachine {
   void direct(char const* name, From<V, K...> const& path, void (Sm::*step)(A...));
   template <class E, class... Members> static auto from(char const* name, Ptr<E> const& entity, Members... members);
   template <class E, class... Members> auto into(char const* name, Ptr<E> const& entity, Members... members);
-  void start();  // the last thing in the constructor
+  void start();  // must be called at the end of the constructor
 
  private:
   char const* const name_;
@@ -126,12 +138,12 @@ class Machine : public Kuv::StateMachine {
   void proceed();
 
   bool const synchronous_;
-  // The states above; the last one, ready, is that of outputState.
+  // The states described above. The last one, ready, is stored in outputState.
   enum class State : std::uint8_t { watching, reporting, catchingUp, settling } state_ = State::watching;
-  Kuv::Signal<Change const&> changed_;  // the machine watches it, so it handles a change as a reaction like any other
+  Kuv::Signal<Change const&> changed_;  // the machine watches it, so StateMachine's rules apply to each change
   std::vector<std::unique_ptr<Stream>> streams_;
   std::vector<std::unique_ptr<Output>> outputs_;
-  std::unique_ptr<Scan> scan_;  // with the places of all inputs
+  std::unique_ptr<Scan> scan_;  // contains the places of all inputs
 };
 
 }  // namespace Kovx

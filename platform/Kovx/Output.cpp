@@ -70,8 +70,9 @@ bool Output::write(Pelmo::Node const& entity, std::size_t i, Keys const& keys, B
   return changed;
 }
 
-// Takes out what was not produced, and every entity on the way that is left empty. Goes on where the last slice ended:
-// behind a key, or inside its entity when there is one further down, too.
+// Removes all entries that the steps haven't written, and all entities on the path that this leaves empty. Continues
+// where the last slice ended: after the key at_[i], or, if there is a key for the next hop too, inside the entity under
+// at_[i].
 bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice) {
   auto const& hop = hops_[i];
   auto& member = hop.member(entity);
@@ -81,7 +82,7 @@ bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice)
     if (!at_[i]) return true;
     auto const* const key = at_[i]->value;
     auto const below = isLast ? nullptr : hop.port->get(member, key);
-    if (!below) std::fill(at_.begin() + i + 1, at_.end(), nullptr);  // gone since the last slice
+    if (!below) std::fill(at_.begin() + i + 1, at_.end(), nullptr);  // removed since the last slice
     if (below && !sweep(*below, i + 1, slice)) return false;
     bool const keep = isLast ? produced_.contains(at_) : below && !isLeftEmpty(*below, i + 1);
     if (!keep) hop.port->set(member, key, nullptr);
@@ -89,7 +90,7 @@ bool Output::sweep(Pelmo::Node const& entity, std::size_t i, Slice const& slice)
   }
 }
 
-// Whether nothing is left of all that the machine writes into such an entity.
+// Whether none of the machine's outputs has an entry left in this entity.
 bool Output::isLeftEmpty(Pelmo::Node const& entity, std::size_t i) const {
   auto const holds = [&](std::unique_ptr<Output> const& output) {
     if (output->entity_ != entity_ || output->hops_.size() <= i) return false;

@@ -1,9 +1,10 @@
 // A collection that a machine writes.
 //
-// One that is empty when the machine starts is written at once. One that holds entries of an earlier run is settled
-// first: it stays as it is while the machine finds out what belongs there (waiting), then loses what does not
-// (deleting), then gets the rest (writing). What the steps take out while it is deleting goes at once, what they put
-// comes with the rest; so at no time do two entries stand there that exclude each other.
+// If it is empty when the machine starts, the steps write to it directly. If it contains entries of an earlier run, it
+// is settled first. It isn't changed while the machine finds out which entries are correct (waiting). Then the wrong
+// entries are removed (deleting), and the missing ones are written (writing). During the deletion, the steps can remove
+// entries at once, but their new entries are only written afterwards. So the collection never contains two entries that
+// exclude each other.
 #pragma once
 
 #include <map>
@@ -15,7 +16,7 @@ namespace Kovx {
 class Output : public Worker {
  public:
   Output(Machine& machine, char const* name, Path path);
-  bool put(Keys const& keys, Ptr<Box const> value);  // null takes out; did it change what stands there?
+  bool put(Keys const& keys, Ptr<Box const> value);  // null removes the entry; returns whether something changed
   bool settled() const { return state_ == State::settled; }
   bool work(Slice const& slice) override;  // settles it
   std::size_t left() const override { return produced_.size(); }
@@ -33,8 +34,8 @@ class Output : public Worker {
   std::vector<Hop> const hops_;
   String name_, text_;
   State state_;
-  std::map<Keys, Ptr<Box const>> produced_;  // while it is not settled: what the output has still to get
-  Keys at_ = {};                             // how far the sweep is
+  std::map<Keys, Ptr<Box const>> produced_;  // until it is settled: entries that have not been written yet
+  Keys at_ = {};                             // the position of the sweep
 };
 
 }  // namespace Kovx

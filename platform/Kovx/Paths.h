@@ -1,14 +1,15 @@
-// The paths of a dataflow machine (Kovx/Machine.h), as its source file declares them.
+// Declares the paths of a dataflow machine (Kovx/Machine.h). Include it in the machine's source file.
 //
-// A path is written with the names of its members, each declared once with KOVX_MEMBER. The machine itself knows no
-// types: to it a path is a row of Hops, and it reads, watches and writes the member at each hop through a Port, with
-// pointers to keys and values. So the compiler makes a few small functions for each collection, and the machine once.
+// A path is a list of member names, such as `vrf, mac`. Each name must be declared once with KOVX_MEMBER. The code of
+// the machine doesn't depend on types: it sees a path as a list of Hops, and reads, watches and writes the member of
+// each hop through a Port, with pointers to keys and values. So the compiler generates only a few small functions for
+// each collection, and compiles the rest once.
 #pragma once
 
 #include "Kovx/Machine.h"
 #include "Kuv/Dir.h"
 
-// The name x, for paths: the member x of every entity that has one.
+// Declares the name x for use in paths. It means the member x of any entity that has one.
 #define KOVX_MEMBER(x)                                                           \
   struct x##Member {                                                             \
     static constexpr char const* name = #x;                                      \
@@ -18,7 +19,7 @@
 
 namespace Kovx {
 
-// The entities of one type in a directory.
+// For paths: the entities of type T in a directory.
 template <class T> struct EntityPtrMember {
   using Only = T;
   static constexpr char const* name = "entityPtr";
@@ -30,27 +31,28 @@ template <class T> inline constexpr EntityPtrMember<T> entityPtr{};
 class Box : public Pelmo::Node {
  public:
   explicit Box(void const* value) : value(value) {}
-  virtual int compare(void const* other) const = 0;  // of keys: below, at or above 0
+  virtual int compare(void const* other) const = 0;  // for keys: less than, equal to or greater than 0
   virtual String text() const = 0;
   void const* const value;
 };
 
-// To a member of an entity. Entities stand for themselves, values in boxes.
+// Gives access to a member of an entity. Values are returned in Boxes, entities as they are.
 class Port {
  public:
   virtual ~Port() = default;
   virtual Ptr<Box const> key(void const* key) const = 0;
   virtual Ptr<Box const> value(void const* value) const = 0;
 
-  // The key behind this one, or the first key. Null: none.
+  // The next key, or the first one if `key` is null. Returns null at the end.
   virtual Ptr<Box const> next(Kuv::Member const& member, Box const* key) const = 0;
-  virtual Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const = 0;  // null: nothing is there
+  virtual Ptr<Pelmo::Node const> get(Kuv::Member const& member, void const* key) const = 0;  // null: no such entry
   virtual Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const = 0;
 
-  // No value takes out. Tells whether that changed what stands there.
+  // Removes the entry if value is null. Returns whether the member changed.
   virtual bool set(Kuv::Member& member, void const* key, void const* value) const = 0;
-  virtual Ptr<Pelmo::Node const> make(Kuv::Member& member, void const* key) const = 0;  // an entity, unless it is there
-  virtual std::type_info const* missed(Pelmo::Node const&) const { return nullptr; }    // the type it should have
+  virtual Ptr<Pelmo::Node const> make(Kuv::Member& member, void const* key) const = 0;  // creates a missing entity
+  // Returns the expected type if the entity has another one, otherwise null.
+  virtual std::type_info const* missed(Pelmo::Node const&) const { return nullptr; }
 };
 
 struct Hop {
@@ -72,7 +74,7 @@ class Step {
   virtual void call(void const* const* keys, void const* old, void const* now) const = 0;
 };
 
-// A port's watcher tells: what the feed follows has changed.
+// Called by the port's watcher when the member that the feed follows has changed.
 void changeIs(Feed& feed, void const* key, void const* old);
 
 namespace Impl {
@@ -95,7 +97,7 @@ template <class T> class BoxOf : public Box {
 };
 template <class T> Ptr<Box const> boxed(T const& value) { return Pelmo::make<BoxOf<T>>(value); }
 
-// What the ports to all collections have in common.
+// The common part of the ports for all collections.
 template <class C, class K, class V> class CollectionPort : public Port {
  public:
   using Key = K;
@@ -136,7 +138,7 @@ template <class K, class V> class MapPort : public CollectionPort<Kuv::Map<K, V>
   }
   Kuv::Watch watch(Kuv::Member const& member, Feed& feed) const override {
     return this->in(member).changed.watch([&feed](K const& key, V const& old) {
-      changeIs(feed, &key, old == V() ? nullptr : &old);  // the default value when there was none
+      changeIs(feed, &key, old == V() ? nullptr : &old);  // for a new entry, old is the default value
     });
   }
   bool set(Kuv::Member& member, void const* key, void const* value) const override {
@@ -160,7 +162,7 @@ template <class K> class SetPort : public CollectionPort<Kuv::Set<K>, K, void> {
   }
 };
 
-// T: the type of the entities that count.
+// T: the type of the entities that are followed. Others are ignored.
 template <class C, class K, class Held, class T> class EntityPort : public CollectionPort<C, K, Ptr<T>> {
  public:
   using Entity = T;
@@ -186,7 +188,7 @@ template <class C, class K, class Held, class T> class EntityPort : public Colle
   }
 };
 
-// An attribute is like a collection with one entry; no step is told its key.
+// Treats an attribute as a collection with one entry, whose key isn't passed to the steps.
 template <class V> class AttributePort : public Port {
  public:
   using Key = void;
@@ -208,7 +210,7 @@ template <class V> class AttributePort : public Port {
   }
 };
 
-// Which port a hop needs: the last one, or one on the way.
+// Select the port for a hop: lastPort() for the last hop of a path, port() for the others.
 template <class K, class V> MapPort<K, V> lastPort(Kuv::Map<K, V> const&);
 template <class K> SetPort<K> lastPort(Kuv::Set<K> const&);
 template <class V> AttributePort<V> lastPort(Kuv::Attribute<V> const&);
@@ -228,7 +230,8 @@ template <class E, class M> Kuv::Member& member(Pelmo::Node const& entity) {
   return M()(const_cast<E&>(static_cast<E const&>(entity)));
 }
 
-// Adds the hops of a path that goes on at an entity E with the keys K. Gives Result<value, keys...>.
+// Adds the hops for the rest of a path. E is the entity that the path has reached, and K are the keys so far. Returns
+// Result<value, keys...>.
 template <template <class...> class Result, class E, class... K, class M, class... Rest>
 auto addHops(std::vector<Hop>& hops, M name, Rest... rest) {
   using Collection = std::remove_cvref_t<decltype(name(std::declval<E&>()))>;

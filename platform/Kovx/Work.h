@@ -1,4 +1,4 @@
-// Work in slices, and the keys by which it is filed.
+// Slices of work, and the keys of the entries that are processed.
 #pragma once
 
 #include <array>
@@ -7,10 +7,10 @@
 
 namespace Kovx {
 
-// A run of a walk. Whoever works asks after each item whether it is over.
+// One slice of work. Call over() after each item, and stop when it returns true.
 class Slice {
  public:
-  explicit Slice(Kovkit::Task* task = nullptr) : task_(task) {}  // without a task it never is
+  explicit Slice(Kovkit::Task* task = nullptr) : task_(task) {}  // without a task, it is never over
   bool over() const {
     ++items_;
     return task_ && task_->taskShouldYield();
@@ -22,20 +22,20 @@ class Slice {
   mutable std::uint32_t items_ = 0;
 };
 
-class Worker {  // has long work to do
+class Worker {  // does long work in slices
  public:
   Worker() = default;
   Worker(Worker const&) = delete;
   virtual ~Worker() = default;
-  virtual bool work(Slice const& slice) = 0;  // false: some is left
+  virtual bool work(Slice const& slice) = 0;  // one slice; false: work is left
   virtual std::size_t left() const = 0;
-  Ptr<Kovkit::Task> task;  // null: it works at once
+  Ptr<Kovkit::Task> task;  // null: the whole work is done at once
 };
 
-// The keys from a path's beginning down to an entry; unused ones are null.
+// The keys on a path, from its beginning to an entry. Unused ones are null.
 struct Keys : std::array<Ptr<Box const>, 4> {
   bool operator<(Keys const& other) const;
-  Keys with(Ptr<Box const> key) const;  // and this one behind them
+  Keys with(Ptr<Box const> key) const;  // appends this key
   std::array<void const*, 4> values() const;
   String text() const;  // "k1=red, k2=..."
 };

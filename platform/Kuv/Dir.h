@@ -1,4 +1,4 @@
-// Entities of any type: a directory that holds them by name, and the types that can be made by name.
+// A directory of named entities of any type, and a registry that creates entities by the name of their type.
 #pragma once
 
 #include <typeinfo>
@@ -9,13 +9,13 @@ namespace Kuv {
 
 struct Dir : Entity {
   KUV_CHILDREN(String, Entity, entityPtr)
-  template <class T> Ptr<T const> entity(String const& name) const {  // null when absent or of another type
+  template <class T> Ptr<T const> entity(String const& name) const {  // null if missing or of another type
     return boost::dynamic_pointer_cast<T const>(entityPtr(name));
   }
 };
 
 void typeIs(std::type_info const& type, Ptr<Entity> (*make)());
-// Makes T known by its name, "Arp::Table::Status". Called before main.
+// Registers T under its name, such as "Arp::Table::Status". Must be called before main.
 template <class T> void typeIs() {
   typeIs(typeid(T), []() -> Ptr<Entity> { return Pelmo::make<T>(); });
 }

@@ -102,7 +102,7 @@ void Entries::remove(Entry* entry) {
 }
 
 void Entries::clear() {
-  // One by one: what an entry holds may end with it, and look here again.
+  // One by one, because a removed entry may release objects that use this collection while they end.
   while (auto* const entry = first()) remove(entry);
 }
 
@@ -142,7 +142,7 @@ void leave(Entity& child) {
 }
 
 void forsake(Entity& child) {
-  if (auto* const owner = child.parent()) owner->ended_ = true;  // half of it has gone: it hears nothing more
+  if (auto* const owner = child.parent()) owner->ended_ = true;  // partly destroyed: its handlers must not run any more
   child.ended_ = true;
   child.home_ = nullptr;
   child.entry_ = nullptr;
@@ -186,7 +186,7 @@ Declared::Declared(Entity* owner, char const* name) {
 }  // namespace Impl
 
 namespace {
-// Runs a step of a merge; what it refuses is told with the place.
+// Runs one step of a merge. If the step throws, adds its place to the message.
 template <class F> void at(String const& name, F merge) try { merge(); } catch (std::invalid_argument const& failure) {
   throw std::invalid_argument("/" + name + failure.what());
 }
@@ -226,7 +226,7 @@ Tree Entity::tree() const {
 
 void Entity::treeIs(Tree const& change) {
   if (change.kind != Tree::Kind::parts) Impl::refuse(change);
-  Ptr<Entity> const hold(this);  // a watcher may delete it while it is filled
+  Ptr<Entity> const hold(this);  // a watcher may delete this entity meanwhile
   for (auto const& [name, part] : change.parts) {
     auto* const wanted = member(name);
     if (!wanted) throw std::invalid_argument("/" + name + ": no such name");
@@ -244,8 +244,8 @@ String Entity::json() const { return tree().json(); }
 
 void Entity::jsonIs(std::string_view change) { treeIs(Tree::fromText(change)); }
 
-// Its last user has gone, or a machine was taken out: it no longer reacts, then it cleans up while its owner is whole,
-// then the machines in it end.
+// Called when the last Ptr is released, or when a state machine is removed from its owner. From now on, the entity
+// doesn't react to changes. It cleans up while its owner is still complete, then the state machines inside it end.
 void Entity::end() {
   if (std::exchange(ended_, true)) return;
   try {
@@ -269,7 +269,8 @@ void Entity::lastUserGone() {
   childrenDelAll();
 }
 
-// One that no line has declared is nobody's, not another one of whoever was declared last.
+// A member that isn't declared by a macro has no owner. The exchanges prevent it from getting the owner of the member
+// that was declared last.
 Member::Member() : Member(std::exchange(Impl::declaredOwner, nullptr), std::exchange(Impl::declaredName, "")) {}
 
 Member::Member(Entity* owner, char const* name)
@@ -291,7 +292,7 @@ Collection::~Collection() {
 
 void Collection::place(Impl::Entry* entry, Impl::Entry* old) {
   auto const& type = entries_->type;
-  Impl::Cursor const holdNew(entries_, entry), holdOld(entries_, old);  // a watcher may remove it again
+  Impl::Cursor const holdNew(entries_, entry), holdOld(entries_, old);  // a watcher may remove the new entry again
   old ? entries_->replace(old, entry) : entries_->insert(entry);
   void const* const what[] = {type.key(entry), type.value ? type.value(old) : nullptr};
   fire(what);

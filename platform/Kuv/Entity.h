@@ -1,30 +1,42 @@
-// Entities: objects with named attributes, collections and owned children, whose every change is told to those who
-// watch.
+// Entities: objects that notify watchers of every change of their members.
 //
-// One line declares a member with all its operations (x stands for its name):
+//   struct Port : Kuv::Entity {
+//     KUV_ATTRIBUTE(int, speed)
+//     KUV_SET(int, vlan)
+//   };
+//   auto const port = Pelmo::make<Port>();
+//   auto const watch = port->speedChanged().watch([](int old) { ... });
+//   port->speedIs(100);  // calls the watcher with the old speed, then returns
 //
-//   KUV_ATTRIBUTE(Type, x)          x(), xIs(value); unsigned types also xInc(by)
-//   KUV_MAP(Key, Value, x)          x() to walk, x(key), xHas(key), xIs(key, value), xDel(key), xDelAll()
-//   KUV_MAP(Key, Value, x, .key)    also xIs(value), filed under its own key
-//   KUV_SET(Type, x)                x() to walk, xHas(member), xIs(member), xDel(member), xDelAll()
+// One line declares a member with all its operations. In this table, x is the member's name:
+//
+//   KUV_ATTRIBUTE(Type, x)          x() reads it, xIs(value) sets it; unsigned types also have xInc(by)
+//   KUV_ATTRIBUTE(Type, x, value)   the same, with an initial value
+//   KUV_MAP(Key, Value, x)          x() for loops, x(key), xHas(key), xIs(key, value), xDel(key), xDelAll()
+//   KUV_MAP(Key, Value, x, .key)    also xIs(value), which uses value.key as the key
+//   KUV_SET(Type, x)                x() for loops, xHas(member), xIs(member), xDel(member), xDelAll()
 //   KUV_CHILD(Type, x)              x(), xIs(inputs), xDel(): an entity that this one owns
-//   KUV_CHILDREN(Key, Type, x)      the same with owned entities: xIs(key, inputs), xIs(key, child), the rest as a map
-//   KUV_PART(Type, x)               a KUV_CHILD that needs no inputs, and so is there from the beginning
-//   KUV_KEY(Type, x)                x(): the key under which KUV_CHILDREN keeps this entity
+//   KUV_CHILDREN(Key, Type, x)      a map of owned entities: xIs(key, inputs) creates one, xIs(key, child) adds one
+//   KUV_PART(Type, x)               a KUV_CHILD that needs no inputs, and is created with its owner
+//   KUV_KEY(Type, x)                x(): the key of this entity in its owner's KUV_CHILDREN
 //
-// A setter stores, calls every watcher (xChanged, with the key and the old value), then returns; what does not change
-// anything tells nobody. A look-up gives a copy, and the default value for what is absent. A walk goes in the order of
-// the keys and survives every change of the collection, its end included.
+// A setter calls all watchers of xChanged() before it returns. They receive the key, if there is one, and the old
+// value. Setting an equal value notifies no one. x(key) returns a copy, or the default value if the key is missing. A
+// loop over x() visits the entries in the order of their keys. Its body may change the collection, and may even delete
+// the entity.
 //
-// An owned child whose inputs are equal is kept by xIs; with other inputs it ends first, then the new one is made. A
-// child with inputsIs(inputs) is handed them instead. A state machine ends when it is taken out or with its last user,
-// any other entity with its last user: handleDestruction() runs while its owner is whole, then the machines in it end,
-// last declared first.
+// For an owned child, xIs(inputs) keeps the existing child if its inputs are equal. Otherwise it ends that child and
+// creates a new one. If the child has a function inputsIs(inputs), it isn't replaced, but gets the new inputs through
+// this function.
 //
-// Hundreds of files include headers full of entities, so a member costs the compiler next to nothing where it is not
-// used: accessors are templates, members are default-constructed (Impl::Declared tells them who they are), and
-// everything that does not depend on a type stands in Entity.cpp behind Impl::Entries, an ordered tree of entries of
-// any type.
+// An owned state machine ends when its owner removes it or ends, even if there are still Ptrs to it. All other entities
+// end when their last Ptr is released. At the end of an entity, its handleDestruction() is called while its owner is
+// still complete. Then the state machines inside it end, last declared first.
+//
+// Hundreds of files include headers with many entities, so a member must cost the compiler almost nothing where it
+// isn't used. Therefore accessors are templates, and members are default-constructed: Impl::Declared passes them their
+// owner and name. All code that doesn't depend on a type is in Entity.cpp. It uses Impl::Entries, an ordered tree of
+// entries of any type.
 #pragma once
 
 #include <compare>
@@ -39,10 +51,11 @@ class Member;
 
 namespace Impl {
 
-// A key and its value in an ordered collection. It never changes, and may outlive its removal in the hand of a walk.
+// A key and its value in an ordered collection. An entry never changes. After its removal, it exists until no loop uses
+// it any more.
 struct Entry {
-  Entry *parent = nullptr, *left = nullptr, *right = nullptr;  // parent: null when it is in no collection
-  mutable std::uint32_t users = 0;                             // walks that have it in hand
+  Entry *parent = nullptr, *left = nullptr, *right = nullptr;  // parent: null while it is in no collection
+  mutable std::uint32_t users = 0;                             // loops that are at this entry
   bool red = false;
 };
 template <class K> struct KeyEntry : Entry {
@@ -54,14 +67,14 @@ template <class K, class V> struct ValueEntry : KeyEntry<K> {
   ValueEntry(K const& key, V value) : KeyEntry<K>(key), value(std::move(value)) {}
 };
 
-struct EntryType {  // what the tree must know of its entries
+struct EntryType {  // what the tree needs to know about its entries
   ValueType const* keyType;
   ValueType const* valueType;  // null: a set
   int (*compare)(void const* key, Entry const* entry);
   void const* (*key)(Entry const* entry);
-  void const* (*value)(Entry const* entry);  // of null: the default value
+  void const* (*value)(Entry const* entry);  // for null: the default value
   void (*destroy)(Entry* entry);
-  Entity* (*child)(Entry const* entry) = nullptr;  // of owned children, as is the next
+  Entity* (*child)(Entry const* entry) = nullptr;  // only for owned children, like the next one
   Entry* (*entryFor)(void const* key, Entity& child) = nullptr;
 };
 
@@ -71,15 +84,15 @@ class Entries : public Pelmo::Node {
   explicit Entries(EntryType const& type);
   ~Entries() override;
   Entry* find(void const* key) const;
-  Entry* notBefore(void const* key) const;  // the first one from the key on, or null
+  Entry* notBefore(void const* key) const;  // the entry with this key or the next greater one, or null
   Entry* after(void const* key) const;
   Entry* first() const;
-  Entry* next(Entry const* entry) const;  // also of one that has been removed
+  Entry* next(Entry const* entry) const;  // also works for a removed entry
   void insert(Entry* entry);
   void replace(Entry* old, Entry* entry);
   void remove(Entry* entry);
   void clear();
-  void release(Entry const* entry) const;  // a walk lets go of it
+  void release(Entry const* entry) const;  // a loop has left the entry
 
   EntryType const& type;
   std::uint32_t size = 0, version = 0;
@@ -108,10 +121,10 @@ template <class E> void destroy(Entry* entry) { delete static_cast<E*>(entry); }
 template <class K, class T> Entity* childOf(Entry const* entry) {
   return static_cast<ValueEntry<K, Ptr<T>> const*>(entry)->value.get();
 }
-using Maker = Ptr<Entity> (*)();  // null: a child that is not made without inputs
+using Maker = Ptr<Entity> (*)();  // null: the child can't be created without inputs
 template <class T> Ptr<Entity> makeChild() { return Pelmo::make<T>(); }
 
-// The position of a walk. It holds the entry in hand and its collection.
+// The position of a loop. It keeps the current entry and its collection alive.
 class Cursor {
  public:
   Cursor(Ptr<Entries const> entries, Entry const* at) : entries_(std::move(entries)), at_(at) {
@@ -135,11 +148,11 @@ class Cursor {
   Entry const* at_;
 };
 
-// A child that is to be there: what it is made from, how, and whether the one there may stay.
+// Describes a child that must exist: its inputs, how to create it, and whether an existing child can stay.
 struct ChildWanted {
   void* inputs;  // null: none
   Ptr<Entity> (*make)(void* inputs);
-  bool (*keeps)(Entity& child, void* inputs);  // null: it always may
+  bool (*keeps)(Entity& child, void* inputs);  // null: it can always stay
   bool keep(Entity& child) const { return !keeps || keeps(child, inputs); }
 };
 
@@ -151,21 +164,22 @@ struct InputsType<T> {
   using Type = typename T::Inputs;
 };
 
-// While one lives, the next entity made knows its owner from its constructor's beginning.
+// While a Birth exists, the next entity that is created knows its owner from the beginning of its constructor.
 class Birth {
  public:
   explicit Birth(Member* home, Entry const* entry = nullptr);
   Birth(Birth const&) = delete;
   ~Birth();
 };
-void wantHome(Entity const& child, Member const* home);  // it has one owner, and one place there
+void wantHome(Entity const& child, Member const* home);  // throws if the child already has an owner
 void adopt(Entity& child, Member* home, Entry const* entry = nullptr);
-void leave(Entity& child);         // it has been taken out: a machine ends
-void forsake(Entity& child);       // its owner was never finished
-void endMachines(Entity& child);   // a machine, or the machines in another entity
-bool isOver(Entity const& owner);  // an ended machine keeps no further children
+void leave(Entity& child);         // called after its removal: ends a state machine
+void forsake(Entity& child);       // the constructor of its owner has failed
+void endMachines(Entity& child);   // ends the child if it is a state machine, otherwise those inside it
+bool isOver(Entity const& owner);  // an owner that has ended accepts no more children
 Tree childTree(Entity const* child);
-// Merges into the child; when there is none, gives a new one, complete before anybody hears of it.
+// Merges the change into the child. If there is none, returns a new child, which is complete before anyone is notified
+// of it.
 Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Maker make);
 [[noreturn]] void refuseNull(char const* collection);
 template <class V> void wantValue(V const& value, char const* collection) {
@@ -175,7 +189,7 @@ template <class V> void wantValue(V const& value, char const* collection) {
 }
 }  // namespace Impl
 
-// What makes or identifies an owned child: T::Inputs, or nothing.
+// The inputs from which an owned child is created, and by which it is compared: T::Inputs, or an empty struct.
 template <class T> using InputsOf = typename Impl::InputsType<T>::Type;
 
 class Entity : public Pelmo::Node {
@@ -183,19 +197,19 @@ class Entity : public Pelmo::Node {
   Entity();
   ~Entity() override;
   Entity* parent() const;  // its owner, or null
-  String name() const;     // its attribute's name, or its key, there
+  String name() const;     // the name of its owner's member, or its key there
   String path() const;     // "/vrfRoot/red/arpMonitorSm"
-  String json() const;     // all members by name; owned children inside, others as paths, which jsonIs refuses
-  // Merges: what it names changes, null removes, a list is the whole set. Throws std::invalid_argument,
-  // "/intf/4/state: ...", for what does not fit.
+  String json() const;     // all members by name; owned children in full, others as paths, which jsonIs rejects
+  // Merges a change: members that it doesn't name stay, null removes an entry or a child, a list replaces the whole
+  // set. If something doesn't fit, throws std::invalid_argument with its place: "/intf/4/state: ...".
   void jsonIs(std::string_view change);
   Tree tree() const;
   void treeIs(Tree const& change);
-  Member* member(std::string_view name) const;  // null: none of that name
+  Member* member(std::string_view name) const;  // null: no such member
 
  protected:
   virtual void handleDestruction() {}
-  void childrenDelAll();  // last declared first, each while those before it are at work; nobody is told
+  void childrenDelAll();  // last declared first, while the earlier ones still work; notifies no one
   void lastUserGone() override;
 
  private:
@@ -212,14 +226,14 @@ class Entity : public Pelmo::Node {
   void endMachinesInside();
   template <class F> void eachMemberBackwards(F use);
 
-  Member* lastMember_ = nullptr;  // each knows the one declared before it
+  Member* lastMember_ = nullptr;  // each member points to the one declared before it
   Member* home_ = nullptr;        // the owner's member that holds this entity
   Impl::Entry const* entry_ = nullptr;
   bool machine_ = false, silent_ = false, ended_ = false;
 };
 
 namespace Impl {
-// Runs what may delete the entity or an owner above it: each stays until that returns.
+// Calls run(), which may delete the entity or one of its owners. They are all kept alive until run() returns.
 template <class F> void holding(Entity* entity, F const& run) {
   if (!entity) return run();
   Ptr<Entity> const hold(entity);
@@ -227,10 +241,10 @@ template <class F> void holding(Entity* entity, F const& run) {
 }
 }  // namespace Impl
 
-// A named part of an entity. Derive one for a collection of another kind.
+// A named member of an entity. Derive a class from it to add another kind of collection.
 class Member {
  public:
-  Member();  // declared by one of the lines below, which has said whose it is
+  Member();  // for the macros below, which pass the owner and the name through Impl::Declared
   Member(Entity* owner, char const* name);
   Member(Member const&) = delete;
   virtual ~Member() = default;
@@ -241,8 +255,8 @@ class Member {
   virtual Tree tree() const = 0;
   virtual void treeIs(Tree const& change) = 0;
   virtual String keyText(Impl::Entry const*) const { return name_; }
-  virtual void endMachines() {}  // owned children: see Entity::end
-  virtual void release() {}      // owned children: they are taken out, and nobody is told
+  virtual void endMachines() {}  // for owned children: see Entity::end
+  virtual void release() {}      // for owned children: removes them without notifying anyone
 
  private:
   friend class Entity;
@@ -252,7 +266,7 @@ class Member {
 };
 
 namespace Impl {
-// Stands before a member and tells it who it is, so that the member needs no arguments of its own.
+// Declared just before a member. Passes it the owner and the name, so that the member needs no constructor arguments.
 struct Declared {
   Declared(Entity* owner, char const* name);
 };
@@ -282,9 +296,9 @@ template <class T> class Attribute : public Member {
   T value_{};
 };
 
-// for (auto const& [key, value] : entity->x()); of a set: for (auto const& member : entity->x()).
-// Entries that are there from the beginning to the end are visited once, removed ones not any more, whatever the body
-// does.
+// The result of x(), for loops: for (auto const& [key, value] : entity->x()), or for (auto const& member : entity->x())
+// if x is a set. The body may do anything. Entries that exist throughout the loop are visited once, removed ones are
+// skipped. Added ones are visited if their keys are still ahead.
 template <class K, class V = void, class Shown = V> class Walk {
  public:
   explicit Walk(Ptr<Impl::Entries const> entries) : Walk(entries, entries->first()) {}
@@ -317,11 +331,11 @@ template <class K, class V = void, class Shown = V> class Walk {
   }
   std::nullptr_t end() const { return nullptr; }
 
-  // From a bookmark, or from the entry behind it when it has gone.
+  // Begins at this key, or at the next greater one if the key doesn't exist.
   Walk from(K const& key) const { return Walk(entries_, entries_->notBefore(&key)); }
   std::size_t size() const { return entries_->size; }
-  bool empty() const { return begin() == end(); }              // nobody is left to be visited
-  std::uint32_t version() const { return entries_->version; }  // another one after any change
+  bool empty() const { return begin() == end(); }              // there is nothing to visit
+  std::uint32_t version() const { return entries_->version; }  // differs after any change
 
  private:
   Walk(Ptr<Impl::Entries const> entries, Impl::Entry* begin) : entries_(entries), begin_(std::move(entries), begin) {}
@@ -329,7 +343,7 @@ template <class K, class V = void, class Shown = V> class Walk {
   Impl::Cursor begin_;
 };
 
-// What maps, sets and owned children have in common, whatever they hold.
+// The common part of maps, sets and owned children, which doesn't depend on their types.
 class Collection : public Member {
  public:
   explicit Collection(Impl::EntryType const& type);
@@ -346,10 +360,11 @@ class Collection : public Member {
 
   virtual void fire(void const* const* what) const = 0;
   virtual void partIs(String const& key, Tree const& part);    // maps and children: merges one value
-  virtual Impl::Entry* entryOf(Tree const& member) const;      // sets: an entry of its own
-  void place(Impl::Entry* entry, Impl::Entry* old = nullptr);  // takes the entry over, and tells
-  Impl::Cursor remove(void const* key);                        // gives the entry removed, and tells
-  // The same for owned children; place has the key, and is the child's name until it has its own entry.
+  virtual Impl::Entry* entryOf(Tree const& member) const;      // sets: creates an entry
+  void place(Impl::Entry* entry, Impl::Entry* old = nullptr);  // inserts the entry, and notifies the watchers
+  Impl::Cursor remove(void const* key);                        // notifies the watchers, and returns the removed entry
+  // The same for owned children. `place` contains the key, and provides the child's name until the child has its own
+  // entry.
   Ptr<Entity> childIs(Impl::Entry const& place, Impl::ChildWanted const& wanted);
   void childPut(void const* key, Ptr<Entity> child);
   void childPartIs(Impl::Entry const& place, Tree const& part, Impl::Maker make);
@@ -393,7 +408,7 @@ template <class K, class V> class Map : public Collection {
   void partIs(String const& name, Tree const& part) override {
     K const key = fromText<K>(name);
     if (part.kind == Tree::Kind::nothing) return void(remove(&key));
-    if constexpr (Impl::isPtr<V>) Impl::refuse(part);  // an entity that stands elsewhere
+    if constexpr (Impl::isPtr<V>) Impl::refuse(part);  // only null can be read into a Ptr
     V value = get(key);
     valueType<V>.read(part, &value);
     set(key, std::move(value));
@@ -463,7 +478,7 @@ template <class T> constexpr Maker maker() {
 }
 }  // namespace Impl
 
-// One owned child, whatever it is.
+// The part of Child that doesn't depend on its type.
 class ChildBase : public Member {
  public:
   ~ChildBase() override;
@@ -491,7 +506,7 @@ template <class T> class Child : public ChildBase {
 
   Ptr<T> get() const { return static_cast<T*>(child_.get()); }
   Ptr<T> is(InputsOf<T> inputs) { return static_cast<T*>(childIs(Impl::wanted<T>(inputs)).get()); }
-  void put(Ptr<T> child) { childPut(std::move(child)); }  // one made elsewhere
+  void put(Ptr<T> child) { childPut(std::move(child)); }  // adds an existing entity
   Ptr<T> del() { return static_cast<T*>(childDel().get()); }
   Signal<Ptr<T> const&> changed;
 
@@ -501,7 +516,7 @@ template <class T> class Child : public ChildBase {
 };
 
 namespace Impl {
-// Stands behind an owned child and makes it.
+// Declared just after an owned child. Creates it.
 struct Begun {
   template <class T> explicit Begun(Child<T>& child) { child.is({}); }
 };
@@ -521,7 +536,7 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
     Impl::KeyEntry<K> const place(key);
     return static_cast<T*>(this->childIs(place, Impl::wanted<T>(inputs)).get());
   }
-  void put(K const& key, Ptr<T> child) { this->childPut(&key, std::move(child)); }  // one made elsewhere
+  void put(K const& key, Ptr<T> child) { this->childPut(&key, std::move(child)); }  // adds an existing entity
 
  protected:
   void partIs(String const& name, Tree const& part) override {
@@ -547,7 +562,7 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
 
 }  // namespace Kuv
 
-// Accessors cost the compiler nothing until they are called.
+// Accessors are templates, so they cost the compiler nothing until they are called.
 #define KUV_LAZY template <int = 0>
 
 #define KUV_ATTRIBUTE(Type, x, ...)                                             \

@@ -17,7 +17,7 @@ namespace {
 Seconds systemTime() {
   timespec now{};
   clock_gettime(CLOCK_MONOTONIC, &now);
-  // Two seconds ahead, so that it is above 1 also just after the machine has started.
+  // Two seconds ahead, so that the time is greater than 1 even just after the machine has booted.
   return 2 + static_cast<Seconds>(now.tv_sec) + static_cast<Seconds>(now.tv_nsec) * 1e-9;
 }
 }  // namespace
@@ -35,14 +35,14 @@ void Clock::nowIs(Seconds now) {
   if (now != 0) {
     at_ = now;
   } else if (standing_) {
-    at_ -= systemTime();  // it runs on from where it stood
+    at_ -= systemTime();  // it continues from the time at which it was stopped
   }
   standing_ = now != 0;
 }
 
 void Clock::stepIs(Seconds step) { step_ = step; }
 
-// What the loop waits for. Alarms stand in the order of their times, and of their settings where these are equal.
+// What the loop waits for. Alarms are ordered by their times, and equal times by the order in which they were set.
 struct ActivityManager::Waiting {
   std::map<std::pair<Seconds, std::uint64_t>, Alarm*> alarms;
   std::map<std::uint64_t, FileDescriptor*> descriptors;
@@ -51,10 +51,12 @@ struct ActivityManager::Waiting {
 };
 
 ActivityManager::ActivityManager() : waiting_(std::make_unique<Waiting>()) {
-  // Else a single allocation tidies up, for tenths of a second, what 100,000 releases before it have left.
+  // Otherwise, a single allocation after 100,000 releases may take tenths of a second, because it merges all the
+  // released blocks.
   mallopt(M_MXFAST, 0);
   if (waiting_->epoll < 0) throw Errno(errno, "epoll_create1");
-  // A copy of the process waits for nothing, and must not change what the original waits for.
+  // A forked process gets an epoll instance of its own. It waits for nothing, and doesn't change what the original
+  // process waits for.
   pthread_atfork(nullptr, nullptr, [] {
     auto& epoll = activityManager().waiting_->epoll;
     close(epoll);
@@ -65,7 +67,7 @@ ActivityManager::ActivityManager() : waiting_(std::make_unique<Waiting>()) {
 ActivityManager::~ActivityManager() { close(waiting_->epoll); }
 
 ActivityManager& activityManager() {
-  static auto* const manager = new ActivityManager;  // outlives every static that still has an alarm
+  static auto* const manager = new ActivityManager;  // never destroyed, because static objects may have alarms
   return *manager;
 }
 
@@ -127,7 +129,7 @@ Seconds ActivityManager::next() const {
 }
 
 void ActivityManager::turn(Seconds most) {
-  auto const last = waiting_->settings;  // what is set from here on is for later turns
+  auto const last = waiting_->settings;  // alarms that are set from now on are for later turns
   if (next() != never) {
     auto const wait = std::max(0.0, next() - clock_->now());
     if (wait == 0 || !clock_->standing()) most = std::min(most, wait);
@@ -142,7 +144,7 @@ void ActivityManager::serveDescriptors(Seconds most) {
   int const count = epoll_wait(waiting_->epoll, ready.data(), ready.size(), timeout);
   for (int i = 0; i < count; ++i) {
     auto const known = waiting_->descriptors.find(ready[i].data.u64);
-    if (known == waiting_->descriptors.end()) continue;  // gone while another one was served
+    if (known == waiting_->descriptors.end()) continue;  // removed while another one was served
     Ptr<FileDescriptor> const descriptor(known->second);
     descriptor->readable_();
   }
@@ -158,7 +160,7 @@ void ActivityManager::serveAlarms(std::uint64_t last) {
     auto& alarm = *at->second;
     waiting_->alarms.erase(at);
     alarm.time_ = never;
-    alarm.due_();  // the alarm may be gone when this returns
+    alarm.due_();  // may delete the alarm
   }
 }
 
@@ -171,7 +173,7 @@ void ActivityManager::pass(Seconds time) {
   bool const ran = !clock_->standing();
   auto now = clock_->now();
   auto const end = now + time;
-  do {  // the last turn is at the end: descriptors are served also when no alarm is due
+  do {  // always ends with a turn at the end time, which serves descriptors even if no alarm is due
     now = std::clamp(next(), now, end);
     clock_->nowIs(now);
     turn(0);

@@ -1,9 +1,13 @@
-// The event loop: descriptors that become readable, and times that come.
+// The event loop, which serves readable descriptors and alarms.
 //
-// There is one loop and one clock. A turn serves the readable descriptors once each, then the alarms that were due when
-// it looked. An alarm sleeps until a time is set; a time that is 0, past or present means the next turn, never inside
-// the call. Each setting wakes once. An alarm that is due and is set to "now" again keeps its place: it also comes when
-// every turn does that. Time is monotonic seconds, above 1 from the start; tests stop it and move it by hand.
+// There is one loop and one clock. Each turn of the loop serves every readable descriptor once, and then the alarms
+// that are due.
+//
+// An alarm fires once for each time that is set. A time that is 0, past or present means the next turn: an alarm never
+// fires inside the call that sets it. If a due alarm is set to "now" again, it isn't postponed, so it fires even if it
+// is set in every turn.
+//
+// Times are monotonic seconds, and always greater than 1. Tests can stop the clock and set it by hand.
 #pragma once
 
 #include <functional>
@@ -19,18 +23,19 @@ inline constexpr Seconds never = std::numeric_limits<Seconds>::infinity();
 class Clock : public Pelmo::Node {
  public:
   Seconds now() const;
-  bool reached(Seconds time) const;  // not a reading
-  void nowIs(Seconds now);           // tests: time stands still and moves only by hand; 0 lets it run again
-  void stepIs(Seconds step);         // tests: each reading of a standing clock moves it on by this
+  bool reached(Seconds time) const;  // doesn't count as a reading
+  void nowIs(Seconds now);           // tests: stops the clock at this time; 0 lets it run again
+  void stepIs(Seconds step);         // tests: each reading of a stopped clock advances it by this
   bool standing() const { return standing_; }
 
  private:
-  mutable Seconds at_ = 0;  // of a standing clock; else what it is ahead of the system's
+  mutable Seconds at_ = 0;  // the time of a stopped clock; otherwise the difference to the system's clock
   Seconds step_ = 0;
   bool standing_ = false;
 };
 
-// A member of its machine: watch(&alarm, &Kuv::Alarm::due, &ThisSm::handleTime). Without a clock it never wakes.
+// A timer, as a member of a state machine: watch(&alarm_, &Kuv::Alarm::due, &ThisSm::handleTime), then
+// alarm_.timeMinIs(Kuv::System::currentTime() + 5). Without a clock, it never fires.
 class Alarm {
  public:
   explicit Alarm(Ptr<Clock const> clock);
@@ -44,11 +49,12 @@ class Alarm {
   friend class ActivityManager;
   Ptr<Clock const> const clock_;
   Seconds time_ = never;
-  std::uint64_t setting_ = 0;  // which setting of all alarms this is
+  std::uint64_t setting_ = 0;  // the number of this setting, counted over all alarms
   Signal<> due_;
 };
 
-// KUV_CHILD(Kuv::FileDescriptor, netlinkNeighFd). Its user opens and closes the descriptor, and sets -1 before closing.
+// Notifies its watchers when a file descriptor is readable: KUV_CHILD(Kuv::FileDescriptor, netlinkNeighFd). The owner
+// opens and closes the descriptor. Before it closes it, it must call descriptorIs(-1).
 class FileDescriptor : public Entity {
  public:
   struct Inputs {
@@ -60,14 +66,14 @@ class FileDescriptor : public Entity {
   int descriptor() const { return descriptor_; }  // -1: none
   void descriptorIs(int descriptor);
   void nonBlockingIs(bool on);
-  void notifyOnReadableIs(bool on);  // on at first
+  void notifyOnReadableIs(bool on);  // initially on
   Signal<> const& readable() const { return readable_; }
 
  private:
   friend class ActivityManager;
   void follow();
   int descriptor_ = -1;
-  std::uint64_t watched_ = 0;  // as the loop knows it; 0: it does not
+  std::uint64_t watched_ = 0;  // its id in the loop; 0: not watched
   bool notify_ = true;
   Signal<> readable_;
 };
@@ -78,10 +84,10 @@ class ActivityManager {
   ActivityManager(ActivityManager const&) = delete;
   ~ActivityManager();
   Ptr<Clock> const& clock() const { return clock_; }  // the one clock, always the same object
-  void turn(Seconds most = never);                    // waits for something to do, at most so long, and does it
+  void turn(Seconds most = never);                    // waits for something to do, at most this long, and does it
   void run();
   void stop() { running_ = false; }
-  void pass(Seconds time);  // tests: as if so much time went by, alarm by alarm
+  void pass(Seconds time);  // tests: advances the clock by this, from one alarm to the next
 
  private:
   friend class Alarm;

@@ -1,9 +1,9 @@
-// Something that happens, and who wants to know of it.
+// Signals: a signal calls its watchers each time something happens.
 //
-// A signal calls its watchers one after the other, in the order in which they began to watch, before the call that
-// fires it returns. A watcher that is dropped meanwhile is not called any more, one that is added hears the next time.
-// A handler may drop any watcher, itself included, and may even end the object that the signal stands in: nobody is
-// called after that. An exception that leaves a handler is traced and ends that handler only.
+// It calls them one after the other, in the order in which they were added, before the call that fires the signal
+// returns. Meanwhile, watchers may be added and dropped: a dropped one isn't called any more, an added one is called
+// from the next time on. A handler may drop itself, and may even delete the object that contains the signal. Then no
+// further watcher is called. If a handler throws an exception, it is traced, and the next watcher is called.
 #pragma once
 
 #include <memory>
@@ -17,8 +17,9 @@ using Pelmo::Ptr, Pelmo::String;
 namespace Impl {
 class Watcher;
 
-// The watchers of one signal. It outlives the signal while somebody is being called. A dropped watcher leaves a hole,
-// so that dropping costs the same however many there are; holes are closed when they are the greater part.
+// The watchers of one signal. This object outlives the signal while watchers are being called. A dropped watcher leaves
+// a hole in the list, so the time to drop one doesn't depend on their number. The holes are closed when they are more
+// than half of the list.
 class Watchers : public Pelmo::Node {
  public:
   void add(Watcher& watcher);
@@ -54,7 +55,7 @@ class SignalBase {
   ~SignalBase();
 
   bool watched() const { return watchers_ != nullptr; }
-  void fire(void const* const* what) const;  // a pointer for each argument
+  void fire(void const* const* what) const;  // what: a pointer to each argument
 
  protected:
   Ptr<Watcher> add(Ptr<Watcher> watcher) const;

@@ -21,7 +21,7 @@ void StateMachine::react(void (*run)(void*), void* reaction) {
 void StateMachine::keep(void const* source, Watch watch) { watches_.emplace(source, std::move(watch)); }
 
 void StateMachine::drop(void const* source) {
-  while (watches_.extract(source)) {  // one by one: what a handler holds may end with it, and look here again
+  while (watches_.extract(source)) {  // one by one, because a handler may release objects that call this again
   }
 }
 

@@ -1,10 +1,26 @@
-// State machines: entities that watch others and make right what follows from them.
+// State machines: entities that watch other entities, and update what depends on them.
 //
-// A machine is made from its inputs (a struct Inputs, kept as `in`), begins to watch in its constructor, and looks
-// there at what is already true: watching calls nothing. A reaction runs inside the change that it hears of. It does
-// not run while the machine, or one that owns it, is switched off, nor once it has ended; what is missed is never made
-// up for. An exception ends that reaction only: it is traced with the machine's path, and the writer and the other
-// watchers go on.
+//   class SpeedSm : public Kuv::StateMachine {
+//    public:
+//     struct Inputs {
+//       Ptr<Port const> port;
+//       Ptr<PortStatus> status;
+//       bool operator==(Inputs const&) const = default;
+//     } in;
+//     explicit SpeedSm(Inputs inputs) : in(std::move(inputs)) {
+//       watch(in.port, &Port::speedChanged, &SpeedSm::handleSpeed);
+//       handleSpeed();  // because watch() doesn't call the handler for the state that already exists
+//     }
+//     void handleSpeed() { in.status->speedIs(in.port->speed()); }
+//   };
+//
+// The owner of this state machine declares KUV_CHILD(SpeedSm, speedSm), and creates it with speedSmIs({.port = port,
+// .status = status}). Kuv/test/ExampleTest.cpp is a complete example.
+//
+// A handler runs inside the call that makes the change. It isn't called after the state machine's end, nor while the
+// state machine, or one that owns it, is switched off (hasNotificationActiveIs). Changes that it misses are not
+// reported later. If a handler throws an exception, this is traced with the state machine's path, and doesn't affect
+// the writer or other watchers.
 #pragma once
 
 #include <map>
@@ -22,13 +38,15 @@ class StateMachine : public Entity {
   void hasNotificationActiveIs(bool on) { silent_ = !on; }
 
  protected:
-  // watch(in.status, &Status::modeChanged, &ThisSm::handleMode), or a lambda. source: a Ptr, or a plain pointer to a
-  // member; a null source is not watched. The handler takes as many of the signal's arguments as it wants.
+  // Calls the handler at each change. The handler is a member function or a lambda:
+  //   watch(in.status, &Status::modeChanged, &ThisSm::handleMode);
+  // source is a Ptr, or a plain pointer to a member of this state machine. If it is null, nothing is watched. The
+  // handler may omit the signal's arguments, last ones first.
   template <class Source, class Changed, class Handler>
   void watch(Source const& source, Changed changed, Handler handler) {
     if (source) keep(address(*source), ((*source).*changed)().watch(reaction(handler)));
   }
-  template <class Source> void unwatch(Source const& source) {  // everything this machine watches on it
+  template <class Source> void unwatch(Source const& source) {  // ends all watches of this state machine on the source
     if (source) drop(address(*source));
   }
 

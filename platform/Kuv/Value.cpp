@@ -26,7 +26,7 @@ template <class N> N readNumber(Tree const& tree) {
   return value;
 }
 
-// Builds the tree from the parser's events, so that a number keeps the text it was written with.
+// Builds the tree from the parser's events, so that a fraction keeps the text that was written.
 class Reader : public nlohmann::json_sax<nlohmann::json> {
  public:
   explicit Reader(Tree& root) : open_{&root} {}
@@ -81,7 +81,7 @@ class Reader : public nlohmann::json_sax<nlohmann::json> {
   }
 
   static constexpr std::size_t deepest = 100;
-  std::vector<Tree*> open_;  // good while the innermost one grows, since only that one does
+  std::vector<Tree*> open_;  // stay valid, because only the innermost one grows
   String name_;
 };
 
@@ -122,7 +122,7 @@ void print(Tree const& tree, String& out) {
   }
 }
 
-// Walks the names of a struct's fields: "key, ethAddr, isStatic".
+// Reads the names of a struct's fields one by one: "key, ethAddr, isStatic".
 struct Names {
   std::string_view rest;
   std::string_view next() {
@@ -149,7 +149,7 @@ Tree Tree::fromText(std::string_view json) {
 }
 
 void refuseLength(std::size_t most) {
-  // A VRF's name speaks of its limit by name, a namespace's by number.
+  // The message for the name of a VRF, which has at most 100 bytes, says "maxLength()". Others contain the number.
   throw std::length_error(
       fmt::format("Kuv::String::bytes > {} not allowed", most == 100 ? "maxLength()" : std::to_string(most)));
 }
@@ -224,7 +224,7 @@ void writeNumber(unsigned long long value, Tree& tree) {
   tree.text = std::to_string(value);
 }
 void writeNumber(double value, Tree& tree) {
-  // JSON has no infinity, which an alarm's time may be: it stands as a text.
+  // An alarm's time may be infinite. JSON has no such number, so it is written as a text.
   tree.kind = value - value == 0 ? Tree::Kind::number : Tree::Kind::text;
   tree.text = fmt::format("{}", value);
 }

@@ -1,12 +1,13 @@
-// Values as text and as JSON, without code for each type.
+// Converts values of any type to text and JSON, and back.
 //
-// Attributes, keys and rows of every type appear in traces, dumps and configuration files. What that takes of a type
-// are two small functions, which write a value into a Tree and read it from one; everything else works on trees and is
-// compiled once. A type has them when it is a number, flag, enumeration, text, optional or vector of such, a Ptr to an
-// entity (written as its path), a struct with KUV_FIELDS or KUV_VALUE, or a type with a text of its own:
+// Attributes, keys and table rows of all types appear in traces, dumps and configuration files. For each type, the
+// compiler generates only two small functions: one writes a value into a Tree, the other reads it from a Tree. All
+// other code works with Trees, and is compiled once. The following types can be converted: numbers, flags,
+// enumerations, texts, optionals and vectors of these, a Ptr to an entity (written as its path), structs with
+// KUV_FIELDS or KUV_VALUE, and types that define their own text:
 //
 //   String stringValue() const;
-//   static Optional<T> fromText(std::string_view);   // nothing for what is not exactly such a text
+//   static Optional<T> fromText(std::string_view);   // no value if the text is not a valid one
 #pragma once
 
 #include <concepts>
@@ -25,7 +26,7 @@ class Entity;
 // A JSON document.
 struct Tree {
   enum class Kind : std::uint8_t { nothing, text, number, parts, list } kind;
-  String text;  // of a text, a number or a flag
+  String text;  // for a text, a number or a flag
   std::vector<std::pair<String, Tree>> parts;
   std::vector<Tree> list;
 
@@ -52,15 +53,16 @@ concept List = !Text<T> && !OwnText<T> && requires(T & t) {
   t.emplace_back();
 };
 
-// What the text and JSON functions know of a type.
+// All that the text and JSON functions know about a type.
 struct ValueType {
   void (*write)(void const* value, Tree& tree);
-  void (*read)(Tree const& tree, void* value);  // throws std::invalid_argument; of a struct it changes the fields named
+  void (*read)(Tree const& tree, void* value);  // throws std::invalid_argument; missing fields of a struct are kept
   bool composed;                                // its text is JSON
 };
 
 namespace Impl {
-// The names of an enumeration's values 0 to 127, taken from the compiler's own text of them.
+// The names of an enumeration's values from 0 to 127, taken from the text that the compiler generates for them
+// (__PRETTY_FUNCTION__).
 struct EnumNames {
   explicit EnumNames(std::string_view function);
   std::vector<String> names;
@@ -112,7 +114,8 @@ inline constexpr ValueType valueType{&Impl::write<T>, &Impl::read<T>, !OwnText<T
 template <class T> Tree toTree(T const& value) { return Impl::treeOf(&value, valueType<T>); }
 template <class T> void fromTree(Tree const& tree, T& value) { valueType<T>.read(tree, &value); }
 
-// For traces and keys; a struct as JSON, what is missing as "None", an entity as its path.
+// The text of a value in traces and keys. A struct is written as JSON, a missing value as "None", an entity as its
+// path.
 template <class T> String text(T const& value) { return Impl::textOf(&value, valueType<T>); }
 inline String text(char const* value) { return value; }
 template <class T> T fromText(std::string_view text) {  // throws std::invalid_argument
@@ -128,7 +131,7 @@ template <class... A> String format(Pelmo::Message<sizeof...(A)> message, A cons
 
 template <Enum E> String stringValue(E value) { return Impl::enumNames<E>().text(static_cast<long long>(value)); }
 
-// A text of at most so many bytes. The constructors refuse a longer one; fromText gives nothing for it.
+// A text of at most Max bytes. If a text is longer, the constructors throw, and fromText returns no value.
 void refuseLength(std::size_t most);
 template <std::size_t Max> struct Name : String {
   static constexpr std::size_t maxLength = Max;
@@ -212,7 +215,7 @@ template <class T> void read(Tree const& tree, void* to) {
   } else if constexpr (std::is_same_v<T, String>) {
     value = readText(tree);
   } else {
-    if (tree.kind != Tree::Kind::nothing) refuse(tree);  // an entity that stands elsewhere
+    if (tree.kind != Tree::Kind::nothing) refuse(tree);  // only null can be read into a Ptr
     value = {};
   }
 }
@@ -224,7 +227,8 @@ namespace Impl {
 template <class T> String textOf(void const* value) { return Kuv::text(*static_cast<T const*>(value)); }
 template <class T> std::string_view viewOf(void const* value) { return *static_cast<T const*>(value); }
 
-// A value without owners is kept as its bytes, so no such type may point to anything that ends.
+// A ring file stores a trivially copyable value as its bytes, and converts it to text later. So such a type must not
+// contain pointers to anything that may be deleted by then.
 template <class T> inline constexpr ArgumentType argumentType{
     &textOf<T>, std::is_trivially_copyable_v<T> && sizeof(T) <= 128 ? sizeof(T) : 0};
 template <class T>
@@ -244,7 +248,8 @@ template <class T> Argument argument(T const& value) {
 }
 }  // namespace Pelmo
 
-// In a struct: its text and JSON. The second also makes it a value: compared and ordered field by field.
+// KUV_FIELDS, in a struct, names the fields that its text and JSON contain. KUV_VALUE does the same, and makes the
+// struct comparable, field by field.
 #define KUV_FIELDS(...)                                                                   \
   static constexpr char const* kuvNames = #__VA_ARGS__;                                   \
   template <class F> decltype(auto) kuvFields(F&& use) const { return use(__VA_ARGS__); } \

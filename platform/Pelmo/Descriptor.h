@@ -1,4 +1,4 @@
-// An open file, closed with this object.
+// Owns a file descriptor, and closes it in its destructor.
 #pragma once
 
 #include <utility>
@@ -14,7 +14,7 @@ class Descriptor {
     std::swap(descriptor_, other.descriptor_);
     return *this;
   }
-  ~Descriptor();  // keeps errno
+  ~Descriptor();  // doesn't change errno
   int get() const { return descriptor_; }
   int release() { return std::exchange(descriptor_, -1); }
   explicit operator bool() const { return descriptor_ >= 0; }

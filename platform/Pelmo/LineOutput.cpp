@@ -63,7 +63,7 @@ bool LineOutput::write() {
   auto written = send(descriptor_, rest.data(), rest.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
   if (written < 0 && errno == ENOTSOCK) {
     pollfd ready{.fd = descriptor_, .events = POLLOUT, .revents = 0};
-    if (!own_) rest = rest.substr(0, PIPE_BUF);  // a pipe that says it is ready takes as much without waiting
+    if (!own_) rest = rest.substr(0, PIPE_BUF);  // a pipe that is ready takes this much without blocking
     if (!own_ && poll(&ready, 1, 0) != 1) return false;
     written = ::write(descriptor_, rest.data(), rest.size());
   }

@@ -1,7 +1,8 @@
-// Lines for a reader that may be slow, stuck or gone, or a disk that is full: whoever writes them never waits.
+// Writes lines without ever blocking the caller, even if the reader is slow, stuck or gone, or the disk is full.
 //
-// What is not taken at once waits here. When too much waits lines are dropped, until half of it has been taken; then a
-// line says how many there were, and it goes on. A line is written whole or not at all.
+// Lines that can't be written at once are kept in a buffer. When the buffer is full, new lines are dropped until half
+// of the buffer has been written. Then a line says how many were dropped, and the output continues. A line is written
+// completely or not at all.
 #pragma once
 
 #include "Pelmo/Descriptor.h"
@@ -9,28 +10,31 @@
 
 namespace Pelmo {
 
-// Names from outside must not make a second line, or move a terminal's cursor: puts a mark for each such character.
+// Replaces each control character with `mark`, so that a name from outside can't start a new line or move a terminal's
+// cursor.
 void keepToOneLine(String& line, char mark);
 
 class LineOutput {
  public:
-  // what: "lines", "records". The descriptor is the caller's, and its settings stay as they are.
+  // what: the word for the lines in the message about dropped ones, such as "records". most: the size of the buffer.
+  // The descriptor still belongs to the caller, and its settings are not changed.
   explicit LineOutput(int descriptor, char const* what, std::size_t most = 32 << 20);
-  void add(std::string_view line);  // without its end
-  bool flush();                     // writes what is taken now; true: nothing waits any more
-  void finish();                    // before an end: waits while something is taken, at most a second for more
+  void add(std::string_view line);  // line: without a newline
+  bool flush();                     // writes what it can without waiting; true: all is written
+  void finish();                    // at the end: writes the rest; gives up after a second without progress
 
  private:
   void tellDropped();
   bool write();
 
-  // A pipe or terminal is opened once more: others may share the way in which the given one waits.
+  // A pipe or terminal is opened a second time, in non-blocking mode. The given descriptor can't be switched to this
+  // mode, because other processes may share it.
   Descriptor own_;
   int const descriptor_;
   char const* const what_;
   std::size_t const most_;
   String waiting_;
-  std::size_t written_ = 0;  // of what waits
+  std::size_t written_ = 0;  // bytes of waiting_
   std::size_t dropped_ = 0;
 };
 

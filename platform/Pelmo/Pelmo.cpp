@@ -5,7 +5,7 @@
 namespace Pelmo {
 
 namespace {
-// While an object ends its count starts from here, so it never falls to 0 again.
+// The reference count of an object that is ending starts here, so that it can't fall to 0 again.
 constexpr std::uint32_t ending = 1U << 30;
 }  // namespace
 
@@ -15,7 +15,7 @@ void Node::end() const {
   if (users_ == ending) {
     delete this;
   } else {
-    users_ -= ending;  // its end has given it to somebody: it goes with that one
+    users_ -= ending;  // there is a new Ptr: the object ends when that is released
   }
 }
 
@@ -36,7 +36,7 @@ String format(std::string_view text, Argument const* arguments, std::size_t coun
 void broken(char const* expression) { throw BrokenInvariant(expression); }
 
 void Util::includeShmemInCore() {
-  // Anonymous and file-backed shared memory (bits 1 and 3) beside what a core dump holds anyway.
+  // Bits 1 and 3 stand for anonymous and file-backed shared memory. The others are the kernel's defaults.
   std::ofstream("/proc/self/coredump_filter") << "0x3b";
 }
 

@@ -1,12 +1,13 @@
-// The base library: objects that are held by counted pointers, and invariants.
+// The base library: reference-counted objects, and checks for our own bugs.
 //
-// Everything that has an identity (an entity, a state machine, a packet) is a Node. It is made with make<T>(...), held
-// by Ptr, and destroyed inside the release of its last Ptr. The count stands in the object and is 1 while the
-// constructor runs, so a constructor may hand out Ptr(this). While an object is ending, pointers to it come and go
-// without ending it again.
+// Every object with an identity (an entity, a state machine, a packet) is a Node. Create it with make<T>(...), and hold
+// it by Ptr. It is destroyed as soon as its last Ptr is released. The reference count is part of the object, and is 1
+// while the constructor runs, so a constructor may create Ptr(this). While the object is being destroyed, Ptrs to it
+// may be created and released, too.
 //
-// REQUIRE states what only a mistake of our own can break; it ends the reaction in which it fails. What other processes
-// can bring about is tested with CHECK (Brisktrace/Trace.h), which traces and goes on.
+// REQUIRE checks a condition that only a bug of our own can break. If the condition doesn't hold, it throws, which ends
+// the current handler. For conditions that other processes can break, use CHECK (Brisktrace/Trace.h), which writes a
+// trace and returns false.
 #pragma once
 
 #include <array>
@@ -31,7 +32,7 @@ class Node {
   static void* operator new(std::size_t) = delete;  // use make<T>(...)
 
  protected:
-  // The last Ptr has gone; the object is still whole.
+  // Called after the last Ptr was released, while the object is still complete.
   virtual void lastUserGone() {}
 
  private:
@@ -48,7 +49,7 @@ class Node {
 template <class T, class... A> Ptr<T> make(A&&... arguments) {
   return Ptr<T>(::new T(std::forward<A>(arguments)...), false);
 }
-// For machines, whose inputs are written with their names: make<ProxySm>({.config = config, .status = status}).
+// For state machines. The caller can name the inputs: make<ProxySm>({.config = config, .status = status}).
 template <class T>
 requires requires { typename T::Inputs; }
 Ptr<T> make(typename T::Inputs inputs) { return Ptr<T>(::new T(std::move(inputs)), false); }
@@ -60,14 +61,15 @@ struct CorruptionDetectedException : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-// A text with a {} for each argument. The arguments are turned into text behind one object for every type
-// (Kuv/Value.h), so that a message costs the compiler next to nothing where it stands.
+// Messages: texts with a {} for each argument. All code that depends on an argument's type is in one ArgumentType for
+// each type (Kuv/Value.h), so that the compiler has almost nothing to do where a message is used.
 struct ArgumentType {
   String (*text)(void const* value);
-  // What a ring file keeps of a value, to make its text later: its bytes; else the text that it is; else text().
+  // For ring files, which store a value now, and create its text later. They store the `size` bytes of the value. If
+  // size is 0, they store its text, which comes from view(), or from text() if view is null.
   std::size_t size = 0;
   std::string_view (*view)(void const* value) = nullptr;
-  std::uint64_t mark = marked;  // a damaged file names no object without it
+  std::uint64_t mark = marked;  // readers check it, because a ring file may be damaged
   static constexpr std::uint64_t marked = 0x9d3c5ae1b0f74628;
 };
 struct Argument {

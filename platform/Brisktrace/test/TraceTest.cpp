@@ -38,7 +38,7 @@ void tellFreely() { TRACE(5, "{}", count()); }
 
 namespace {
 
-TEST(Trace, SaysWhoseMessageItIs) {
+TEST(Trace, NamesTheOriginOfEachMessage) {
   Neighbours::evaluated = 0;
   Pelmo::TraceCapture capture;
   Neighbours::Plain().tell();
@@ -68,7 +68,7 @@ TEST(Trace, SaysWhoseMessageItIs) {
   }
 }
 
-TEST(Trace, EvaluatesNothingThatNobodyKeeps) {
+TEST(Trace, EvaluatesArgumentsOnlyIfTheLevelIsEnabled) {
   auto const before = Neighbours::evaluated;
   Neighbours::tellFreely();
   EXPECT_EQ(Neighbours::evaluated, before);
@@ -86,7 +86,7 @@ struct LastWords {
   }
 } lastWords;
 
-TEST(Trace, MayComeFromTheEndOfAStatic) {
+TEST(Trace, WorksInDestructorsOfStaticObjects) {
   auto const end = [] {
     lastWords.wanted = true;
     std::exit(0);
@@ -99,7 +99,7 @@ TEST(Trace, MayComeFromTheEndOfAStatic) {
 Brisktrace::TraceHandle* ring = nullptr;
 namespace Ring {
 constinit Pelmo::TraceScope const traceScope{"Ring", "", &ring};
-struct Composed {  // not plain: its text is made at once
+struct Composed {  // not trivially copyable, so its text is created at once
   std::string name;
   int number;
   KUV_VALUE(Composed, name, number)
@@ -132,7 +132,7 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
     Ring::tell(1, i);
     if (i % 100 == 0) Ring::tell(2, i);
     if (i % 7 != 0) continue;
-    int next = -1;  // at any moment
+    int next = -1;  // the number of the next line; -1: any
     for (auto const& line : lines()) {
       int number = 0;
       auto const at = line.find("number ");
@@ -198,7 +198,7 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
   EXPECT_EQ(refused(""), path + ": this is not a ring file");
   EXPECT_EQ(refused("{}"), path + ": this is not a ring file");
   EXPECT_EQ(refused(whole), "");
-  // The file names each library by where it begins and ends, and by its build.
+  // The file describes each library by its begin, its end and its build id.
   auto const withOtherBuildOf = [&](void* function) {
     Dl_info library;
     dladdr(function, &library);
@@ -210,14 +210,14 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
             path + ": only the build of the program that wrote this file can read it");
   EXPECT_EQ(refused(withOtherBuildOf(dlsym(RTLD_NEXT, "getpid"))), "");  // the C library has been updated
   std::mt19937 random(1);
-  for (int round = 0; round < 1'000; ++round) {  // a byte of the file's tables, or of its first messages
+  for (int round = 0; round < 1'000; ++round) {  // changes one bit of the file's tables or first messages
     auto text = whole;
     text[random() % 6000] ^= 1 << random() % 8;
     refused(text);
   }
 }
 
-TEST_F(RingFile, IsNeverWrittenThroughALinkAndCostsOnlyTheMessagesWhenItCannotBeMade) {
+TEST_F(RingFile, IsNeverWrittenThroughALinkAndMayBeMissing) {
   auto const victim = testing::TempDir() + "/victim";
   unlink(path.c_str());
   std::ofstream(victim) << "untouched";
@@ -234,7 +234,7 @@ TEST_F(RingFile, IsNeverWrittenThroughALinkAndCostsOnlyTheMessagesWhenItCannotBe
   Ring::tell(1, 1);
 }
 
-TEST_F(RingFile, OfProcessesThatHaveEndedOnlyTheNewestStay) {
+TEST_F(RingFile, OldFilesAreRemovedExceptTheNewest) {
   namespace fs = std::filesystem;
   auto const directory = fs::path(testing::TempDir()) / "rings";
   fs::create_directory(directory);
@@ -248,7 +248,7 @@ TEST_F(RingFile, OfProcessesThatHaveEndedOnlyTheNewestStay) {
   for (auto const* name : {"ring-90000001", "ring-90000002", "ring-90000003"}) leave(name, 1, true);
   for (auto const* name : {"ring-80000001", "ring-80000002.old", "ring-9"}) leave(name, 2, false);
   for (auto const* name : {"ring-", "ring-x", "ring-9.gz", "rings-9", "spring-9"}) leave(name, 3, true);
-  Brisktrace::initialize_handle("ring-90000004", {4});  // its process lives, whatever its number
+  Brisktrace::initialize_handle("ring-90000004", {4});  // this process writes it, whatever the number says
   leave("ring-90000004", 3, true);
   std::ofstream(directory / "ring-90000005") << "somebody's notes";
   leave("ring-90000005", 3, true);

@@ -22,7 +22,7 @@ struct Chassis : Kuv::Entity {
   KUV_CHILD(Slot, right)
 };
 
-TEST(Dump, ShowsWhatIsBelowAndOnlyThePathOfWhatIsElsewhere) {
+TEST(Dump, ShowsOwnedEntitiesInFullAndOthersAsPaths) {
   auto const chassis = Pelmo::make<Chassis>();
   auto const a = chassis->leftIs()->portIs("a"), b = chassis->rightIs()->portIs("b");
   a->speedIs(10);

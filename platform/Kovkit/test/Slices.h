@@ -1,4 +1,5 @@
-// While one lives, all long work is cut into slices of one item: whatever can happen between two slices then does.
+// Cuts all long work into slices of one item, for as long as the object exists. So a test covers everything that can
+// happen between two slices.
 #pragma once
 
 #include "Kovkit/Run.h"

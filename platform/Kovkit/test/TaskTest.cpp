@@ -23,7 +23,7 @@ struct Runs : testing::Test {
   Ptr<Kovkit::TaskScheduler> const scheduler = Kovkit::TaskSchedulerRoot::findOrCreateScheduler();
 };
 
-// Owns a task; what it does in a run is given by the test.
+// Owns a task. The test decides what the task does in a run.
 struct Worker : Kuv::StateMachine {
   explicit Worker(Ptr<Kovkit::TaskScheduler> scheduler, std::function<void()> work) : work(std::move(work)) {
     taskIs({std::move(scheduler), 3, "worker"});
@@ -49,7 +49,7 @@ TEST_F(Runs, ATaskScheduledTwiceRunsOnceOnALaterTurn) {
   worker->task()->scheduleTask();
   EXPECT_EQ(worker->runs, 0);
   turns(1);
-  EXPECT_EQ(worker->runs, 1);  // asked again inside its run: once more, later
+  EXPECT_EQ(worker->runs, 1);  // scheduled again inside its run: runs once more, later
   turns(3);
   EXPECT_EQ(worker->runs, 2);
   EXPECT_FALSE(worker->task()->taskCurrentlyRunning());
@@ -91,7 +91,7 @@ TEST_F(Runs, EndlessWorkTakesTurnsAndLetsDescriptorsThrough) {
   turns(7);
   EXPECT_EQ(order, "abcadbca");
 
-  // What has been due longest comes first, however often the others ask for "now".
+  // The task that has been due longest runs first, however often the others are scheduled for "now".
   order.clear();
   Ptr<Worker> late = Pelmo::make<Worker>(scheduler, [&] { order += 'l'; });
   late->task()->scheduleTaskDelay(1);
@@ -99,7 +99,7 @@ TEST_F(Runs, EndlessWorkTakesTurnsAndLetsDescriptorsThrough) {
   turns(4);
   EXPECT_NE(order.find('l'), String::npos);
 
-  // Nor does it lose its place when it is asked for again in every turn.
+  // A task also keeps its place in the queue if it is scheduled again in every turn.
   order.clear();
   for (int i = 0; i < 4; ++i) {
     late->task()->scheduleTask();
@@ -135,7 +135,7 @@ struct Workers : Kuv::Entity {
   KUV_CHILDREN(String, Worker, worker)
 };
 
-TEST_F(Runs, ARunMayEndItsTaskItsOwnerAndWhatIsStillScheduled) {
+TEST_F(Runs, ARunMayDeleteItsTaskItsOwnerAndScheduledTasks) {
   auto const owner = Pelmo::make<Workers>();
   int runs = 0;
   auto const add = [&](String const& name, std::function<void()> work) {
@@ -198,14 +198,14 @@ TEST_F(Runs, ABacklogIsWorkedThroughOnceAcrossItsRuns) {
   owner->taskIs({scheduler, 3, "backlog"});
   std::vector<int> seen;
   int slice = 0;
-  queue->yieldInTest = [&] { return ++slice % 2 == 0; };  // asked before every key but the first: two keys a run
+  queue->yieldInTest = [&] { return ++slice % 2 == 0; };  // called before each key but the first: two keys in each run
   auto const run = owner->task()->taskRun().watch([&] {
     slice = 0;
     auto const progress = owner->backlogDrain(owner->task(), [&](int key) {
       seen.push_back(key);
       EXPECT_THROW(owner->backlogDel(7), Pelmo::BrokenInvariant);
       EXPECT_THROW(owner->backlogHas(7), Pelmo::BrokenInvariant);
-      if (seen.size() == 2) owner->backlogIs(key);  // the one in hand: again in a later run
+      if (seen.size() == 2) owner->backlogIs(key);  // the current key: processed again in a later run
       if (key == 4) throw std::runtime_error("4 is no good");
     });
     EXPECT_EQ(progress.left, owner->backlogSize());
@@ -216,7 +216,7 @@ TEST_F(Runs, ABacklogIsWorkedThroughOnceAcrossItsRuns) {
   owner->task()->scheduleTask();
   turns(1);
   EXPECT_EQ(owner->backlogBookmark(), 3);
-  EXPECT_TRUE(owner->backlogDel(3));  // the bookmark goes: the next greater one follows
+  EXPECT_TRUE(owner->backlogDel(3));  // without the bookmark's key, the next greater one follows
   EXPECT_TRUE(owner->backlogIs(0));
   turns(5);
   EXPECT_EQ(seen, (std::vector{1, 2, 4, 5, 0, 2}));
@@ -262,7 +262,7 @@ TEST_F(Runs, ACodefWorksInSlicesUntilItIsDoneOrParksItself) {
   EXPECT_EQ(parked->left, 3U);
   EXPECT_EQ(parked->timeMin(), Kuv::never);
   codef->left = 3;
-  codef->backlogQuantumIs(0);  // at least one item a slice
+  codef->backlogQuantumIs(0);  // at least one item in each slice
   codef->scheduleCodef();
   turns(5);
   EXPECT_EQ(codef->slices, (std::vector{2U, 2U, 2U, 1U, 1U, 1U, 1U}));
@@ -292,7 +292,7 @@ struct Walker : Kovkit::WalkSmBase {
   std::function<void()> onWalk;
 };
 
-TEST_F(Runs, AWalkTakesItsSlicesAndOneMoreWalkFollowsWhenAskedFor) {
+TEST_F(Runs, AWalkRunsInSlicesAndIsRepeatedOnRequest) {
   auto const walker = Pelmo::make<Walker>(scheduler);
   EXPECT_EQ(walker->log, "");
   turns(2);
@@ -330,7 +330,7 @@ TEST_F(Runs, AWalkTakesItsSlicesAndOneMoreWalkFollowsWhenAskedFor) {
   walker->goOn = false;
   walker->scheduleWalk();
   turns(9);
-  EXPECT_EQ(walker->log, "swswwwf");  // it ends, the one asked for comes
+  EXPECT_EQ(walker->log, "swswwwf");  // the walk that failed ends, and the scheduled one follows
 }
 
 TEST_F(Runs, WheelTimersComeOnceForEachSettingAndOnWholeSteps) {

@@ -1,6 +1,5 @@
-// What a machine promises beyond right outputs: when its steps are called, in which order and with what, and what those
-// who watch an output see. That the outputs are right under any changes is shown for every machine of the input
-// pipeline.
+// Tests when a machine calls its steps, in which order and with which values, and what the watchers of an output see.
+// The tests of the input pipeline (Arp/input/test/) check that machines write the correct outputs after any changes.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -24,7 +23,7 @@ KOVX_MEMBER(second)
 
 Heard steps;
 
-// Copies the groups, and notes what its steps are told.
+// Copies the groups, and records the calls of its steps.
 struct CopySm : Kovx::Machine {
   struct Inputs {
     Ptr<Groups const> input;
@@ -74,7 +73,7 @@ struct MachineTest : testing::Test {
   }
 };
 
-TEST_F(MachineTest, AnEntityComesInTheDeclaredOrderAndGoesTheOtherWayRound) {
+TEST_F(MachineTest, ReportsNewEntriesInDeclaredOrderAndRemovedOnesInReverse) {
   start(Kovx::synchronous);
   auto const made = Pelmo::make<Group>();
   made->firstIs(1, "a");
@@ -99,7 +98,7 @@ TEST_F(MachineTest, AQueueKeepsTheFirstOldAndTheLastNewValue) {
   EXPECT_TRUE(sm->idle());
 }
 
-TEST_F(MachineTest, ItLetsOthersRunInBetween) {
+TEST_F(MachineTest, CallsAtMostOneStepInEachTurn) {
   start(Kovx::asynchronous);
   for (int key = 0; key < 20; ++key) input->groupIs("a")->firstIs(key, "x");
   for (std::size_t longest = 0; !sm->idle(); steps.clear()) {
@@ -110,14 +109,14 @@ TEST_F(MachineTest, ItLetsOthersRunInBetween) {
   EXPECT_EQ(output->group("a")->first().size(), 20u);
 }
 
-TEST_F(MachineTest, AFailingStepCostsItsChangeOnly) {
+TEST_F(MachineTest, AFailingStepLosesOnlyItsChange) {
   start(Kovx::asynchronous);
   for (auto const* value : {"a", "bad", "c"}) input->groupIs(value)->firstIs(1, value);
   rest();
   EXPECT_TRUE(output->groupHas("a") && !output->groupHas("bad") && output->groupHas("c"));
 }
 
-TEST_F(MachineTest, WhatIsRightInAnOutputNeverLeavesIt) {
+TEST_F(MachineTest, NeverRemovesCorrectEntriesOfAnOutput) {
   for (auto const& groups : {input, output}) {
     for (int const key : {1, 9}) groups->groupIs("g")->firstIs(key, "stays");
   }
@@ -136,7 +135,7 @@ TEST_F(MachineTest, WhatIsRightInAnOutputNeverLeavesIt) {
   auto const groups = output->groupChanged().watch(hear("group "));
   auto const first = output->group("g")->firstChanged().watch(hear("first "));
   auto const second = output->group("g")->secondChanged().watch(hear("second "));
-  queue->yieldInTest = [asked = 0]() mutable { return ++asked > 10; };  // all is reported before any of it is drained
+  queue->yieldInTest = [asked = 0]() mutable { return ++asked > 10; };  // reports all before it processes any
   start(Kovx::asynchronous);
   std::sort(heard.begin(), heard.end());
   EXPECT_EQ(heard, (Heard{"first 2", "first 3", "first 4", "first 5", "first 6", "first 7", "group empty", "group old",
@@ -152,7 +151,7 @@ TEST_F(MachineTest, DeletingAllEmptiesItsOutputs) {
   EXPECT_TRUE(output->group().empty());
 }
 
-TEST_F(MachineTest, OffOrGoneItIsSilentAndLeavesItsOutputs) {
+TEST_F(MachineTest, KeepsItsOutputsWhenSwitchedOffOrDeleted) {
   auto const group = input->groupIs("g");
   group->firstIs(1, "a");
   start(Kovx::asynchronous);

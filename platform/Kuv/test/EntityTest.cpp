@@ -1,4 +1,4 @@
-// What every machine relies on: who is told of a change, when, and what becomes of owned children.
+// Tests when watchers are notified, and when owned children are created, kept and ended.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -9,7 +9,7 @@
 namespace {
 using Kuv::Ptr, Kuv::String, Pelmo::make;
 
-std::vector<String> told;  // what the machines of a test have done, in order
+std::vector<String> told;  // the actions of a test's state machines, in order
 void tell(String what) { told.push_back(std::move(what)); }
 std::vector<String> taken() { return std::exchange(told, {}); }
 using Told = std::vector<String>;
@@ -43,7 +43,7 @@ struct Switch : Kuv::Entity {
   KUV_PART(Port, fan)
 };
 
-TEST_F(Entity, HasOnlyTheMembersThatItsLinesDeclare) {
+TEST_F(Entity, HasOnlyItsDeclaredMembers) {
   auto const port = make<Port>();
   auto const before = port->json();
   Kuv::Set<int> seen;
@@ -51,7 +51,7 @@ TEST_F(Entity, HasOnlyTheMembersThatItsLinesDeclare) {
   EXPECT_EQ(port->json(), before);
 }
 
-TEST_F(Entity, TellsOfEachRealChangeInsideTheSetter) {
+TEST_F(Entity, NotifiesWatchersInsideTheSetterIfTheValueChanges) {
   auto const port = make<Port>();
   auto const one = port->speedChanged().watch([&](int old) { tell(Kuv::format("{} to {}", old, port->speed())); });
   auto const two = port->vlanChanged().watch([&](int vlan) { tell(Kuv::format("{} {}", vlan, port->vlanHas(vlan))); });
@@ -66,7 +66,7 @@ TEST_F(Entity, TellsOfEachRealChangeInsideTheSetter) {
   EXPECT_EQ(port->changesInc(), 0U);
 }
 
-TEST_F(Entity, WatchersHearNestedChangesAndReadThePresent) {
+TEST_F(Entity, WatchersAreCalledForNestedChangesAndSeeTheCurrentValue) {
   auto const port = make<Port>();
   auto const first = port->speedChanged().watch([&] {
     if (port->speed() == 1) port->speedIs(2);
@@ -76,7 +76,7 @@ TEST_F(Entity, WatchersHearNestedChangesAndReadThePresent) {
   EXPECT_EQ(taken(), (Told{"1 to 2", "0 to 2"}));
 }
 
-TEST_F(Entity, ADroppedWatcherIsNotCalledAndANewOneHearsTheNextChange) {
+TEST_F(Entity, DroppedWatchersAreNotCalledAndNewOnesOnlyForTheNextChange) {
   auto port = make<Port>();
   Kuv::Watch second, third;
   auto const first = port->speedChanged().watch([&] {
@@ -131,13 +131,13 @@ TEST_F(Entity, AWalkSurvivesEveryChange) {
   unit->weightIs({1, "r"}, 1);
   for (auto const& [place, weight] : unit->weight()) {
     unit->weightIs(place, 2);
-    EXPECT_EQ(weight, 1);  // what is in hand does not change
+    EXPECT_EQ(weight, 1);  // the current entry doesn't change
   }
   EXPECT_EQ(unit->weight({1, "r"}), 2);
   EXPECT_EQ(unit->weight({7, ""}), 0);
 }
 
-TEST_F(Entity, JsonGivesTheSameEntityBackAndIsRefusedWithItsPlace) {
+TEST_F(Entity, JsonRestoresTheEntityAndErrorsNameThePlace) {
   auto const unit = make<Switch>();
   EXPECT_EQ(unit->fan()->path(), "/fan");
   unit->titleIs("a \"b\"\n\xff{");
@@ -190,7 +190,7 @@ TEST_F(Entity, MayBeDeletedWhileJsonFillsIt) {
   EXPECT_FALSE(unit->port("Ethernet1"));
 }
 
-TEST_F(Entity, RefusesNullWhereTheValueNamesTheKey) {
+TEST_F(Entity, RejectsNullIfTheKeyComesFromTheValue) {
   auto const unit = make<Switch>();
   EXPECT_THROW(unit->byLabelIs(nullptr), std::invalid_argument);
   unit->byLabelIs(unit->portIs("Ethernet1"));
@@ -200,10 +200,10 @@ TEST_F(Entity, RefusesNullWhereTheValueNamesTheKey) {
   EXPECT_TRUE(unit->byLabel().empty());
 }
 
-// --- machines
+// --- state machines
 
 struct Counter;
-struct CounterInputs {  // not inside it: Clang needs the default value before Counter is complete
+struct CounterInputs {  // not in Counter: Clang needs the default value before Counter is complete
   Ptr<Port const> port;
   String name;
   std::function<void(Counter&)> act = {};
@@ -286,7 +286,7 @@ TEST_F(StateMachine, IsSilentWhileItOrItsOwnerIsOff) {
   EXPECT_EQ(taken(), (Told{"end outer", "end inner"}));
 }
 
-TEST_F(StateMachine, AThrowingReactionCostsOnlyItself) {
+TEST_F(StateMachine, AThrowingHandlerDoesNotAffectOthers) {
   auto const port = make<Port>();
   auto const owner = make<Owner>();
   Pelmo::TraceCapture trace;
@@ -304,7 +304,7 @@ TEST_F(StateMachine, AThrowingReactionCostsOnlyItself) {
   EXPECT_EQ(taken(), (Told{"thrower", "next"}));
 }
 
-TEST_F(StateMachine, IsKeptReplacedOrHandedItsInputs) {
+TEST_F(StateMachine, IsKeptReplacedOrGivenNewInputs) {
   auto const port = make<Port>(), other = make<Port>();
   auto const owner = make<Owner>();
   auto const kept = owner->counterIs({port, "a"});
@@ -321,7 +321,7 @@ TEST_F(StateMachine, IsKeptReplacedOrHandedItsInputs) {
   EXPECT_EQ(taken(), Told{"speed 2"});
 }
 
-TEST_F(StateMachine, EndsWhileItsOwnerIsWholeLastDeclaredFirst) {
+TEST_F(StateMachine, EndsBeforeItsOwnerIsDestroyedLastDeclaredFirst) {
   auto owner = make<Owner>();
   owner->countersIs(1, {.port = nullptr, .name = "one"});
   auto const outer = owner->counterIs({nullptr, "outer"});

@@ -1,5 +1,5 @@
-// How a machine is written: the configured neighbour timers are copied into the CLI status, with a machine of its own
-// for each interface.
+// An example of a state machine to copy. It copies the configured neighbour timers to the CLI status, and has a further
+// state machine for each interface.
 #include <gtest/gtest.h>
 
 #include "Kuv/StateMachine.h"

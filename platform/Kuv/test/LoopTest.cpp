@@ -16,7 +16,7 @@ struct Loop : testing::Test {
   Kuv::Ptr<Kuv::Clock> const clock = activityManager().clock();
 };
 
-TEST_F(Loop, AnAlarmWakesOnceForEachSettingAndNeverInsideIt) {
+TEST_F(Loop, AnAlarmFiresOnceForEachSettingAndNeverInsideIt) {
   Alarm alarm(clock);
   int woken = 0;
   auto const watch = alarm.due().watch([&] {
@@ -29,7 +29,7 @@ TEST_F(Loop, AnAlarmWakesOnceForEachSettingAndNeverInsideIt) {
   alarm.timeMinIs(5);
   EXPECT_EQ(woken, 0);
   activityManager().turn(0);
-  EXPECT_EQ(woken, 1);  // what it set for itself is for the next turn
+  EXPECT_EQ(woken, 1);  // the time that the handler has set is for the next turn
   activityManager().turn(0);
   activityManager().turn(0);
   activityManager().turn(0);
@@ -47,10 +47,10 @@ TEST_F(Loop, AnAlarmWakesOnceForEachSettingAndNeverInsideIt) {
   EXPECT_EQ(woken, 4);
 }
 
-TEST_F(Loop, AnAlarmComesAlsoWhenEveryTurnSetsItAgain) {
+TEST_F(Loop, AnAlarmFiresEvenIfEveryTurnSetsItAgain) {
   int pair[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pair), 0);
-  ASSERT_EQ(write(pair[1], "x", 1), 1);  // nobody reads it
+  ASSERT_EQ(write(pair[1], "x", 1), 1);  // never read, so the descriptor stays readable
   Alarm zero(clock), present(clock);
   std::string order;
   auto const watchZero = zero.due().watch([&] { order += '0'; });
@@ -70,7 +70,7 @@ TEST_F(Loop, AnAlarmComesAlsoWhenEveryTurnSetsItAgain) {
   close(pair[1]);
 }
 
-TEST_F(Loop, AlarmsComeInTheOrderOfTheirTimesAndMayBeDeletedWhileTheyRing) {
+TEST_F(Loop, AlarmsFireInTheOrderOfTheirTimesAndMayBeDeletedByAHandler) {
   auto one = std::make_unique<Alarm>(clock), two = std::make_unique<Alarm>(clock),
        three = std::make_unique<Alarm>(clock);
   std::string order;
@@ -92,7 +92,7 @@ TEST_F(Loop, TimeIsMonotonicAlsoWhenItRunsOn) {
   EXPECT_EQ(clock->now(), 100);
   Alarm alarm(clock);
   alarm.timeMinIs(50);
-  alarm.timeMinIs(60);  // reads no time
+  alarm.timeMinIs(60);  // doesn't read the clock
   EXPECT_EQ(clock->now(), 102);
   clock->stepIs(0);
   clock->nowIs(0);
@@ -115,7 +115,7 @@ TEST_F(Loop, ADescriptorIsReadableUntilItIsDrainedAndSilentAfterMinusOne) {
   for (int i = 0; i < 3; ++i) ASSERT_EQ(write(pair[1], "x", 1), 1);
   activityManager().turn(0);
   EXPECT_EQ(reads, 1);
-  activityManager().pass(1);  // also without an alarm
+  activityManager().pass(1);  // serves descriptors even without an alarm
   fd->notifyOnReadableIs(false);
   activityManager().turn(0);
   EXPECT_EQ(reads, 2);

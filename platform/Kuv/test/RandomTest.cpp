@@ -1,5 +1,5 @@
-// Machines that change, delete and throw at random from inside reactions, constructors, walks and ends. Nothing is
-// expected but that it goes on and that nothing is left over: the sanitizers are the judge.
+// Tests state machines that change things, delete objects and throw exceptions at random: in handlers, constructors,
+// loops and handleDestruction(). The program must survive this under the sanitizers, and no object may be left over.
 #include <gtest/gtest.h>
 #include <sys/eventfd.h>
 
@@ -73,7 +73,7 @@ class Restless : public Kuv::StateMachine {
     watch(fdIs({"ready"}), &Kuv::FileDescriptor::readable, &Restless::handle);
     fd()->descriptorIs(ready_.get());
   }
-  void seeOwners() const {  // plain pointers upwards are good in constructors, reactions and ends
+  void seeOwners() const {  // pointers to owners are valid in constructors, in handlers and at the end
     for (auto const* owner = in.owner; owner; owner = owner->in.owner) seen += owner->hasNotificationActive();
   }
   void handleDestruction() override {
@@ -96,7 +96,7 @@ class Restless : public Kuv::StateMachine {
   Kuv::Alarm alarm_{Kuv::activityManager().clock()};
 };
 
-// Is handed its inputs, and has a watch of its own beside its reactions.
+// Gets new inputs instead of being replaced. Has a Watch of its own, in addition to watch().
 class Follower : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -129,7 +129,7 @@ struct Machines : Kuv::Entity {
 };
 Ptr<Machines> machines;
 
-// What somebody still holds, wherever it has been taken out meanwhile.
+// Keeps some entities alive, even after they have been removed from their owners.
 std::vector<Ptr<Kuv::Entity>> held(8);
 void hold(Ptr<Kuv::Entity> entity) {
   auto& place = held[upTo(held.size())];
@@ -169,7 +169,7 @@ void actOn(Ptr<Thing> const& thing) {
 }
 
 void actOnMachines() {
-  auto const all = machines;  // others may take its place meanwhile
+  auto const all = machines;  // `machines` may be replaced meanwhile
   int const key = upTo(6);
   auto const some = all->machine(upTo(6));
   switch (upTo(10)) {
@@ -186,7 +186,8 @@ void actOnMachines() {
   }
 }
 
-// Puts what was taken out elsewhere back somewhere. Not from inside reactions: they could close a ring of owners.
+// Gives an entity that has been removed elsewhere a new owner. Must not be called inside handlers, because they could
+// create a circle of owners.
 void moveSomething(Ptr<Thing> const& to) {
   auto const thing = boost::dynamic_pointer_cast<Thing>(held[upTo(held.size())]);
   Kuv::Entity const* top = to.get();
@@ -217,7 +218,7 @@ void act() {
   --depth;
 }
 
-TEST(Runtime, GoesOnWhateverMachinesDoToEachOther) {
+TEST(Runtime, SurvivesRandomActionsOfStateMachines) {
   random.seed(std::random_device()());
   auto const seed = random();
   random.seed(seed);

@@ -38,7 +38,7 @@ std::string readAll(int reader) {
   return text;
 }
 
-// What is read is each number once and in order, but for those that a line says were dropped.
+// Expects each number once and in order, except for those that a line reports as dropped.
 void expectNumbers(std::string const& text, int last, bool dropped) {
   std::istringstream lines(text);
   int next = 0, gaps = 0;

@@ -178,11 +178,9 @@ String ProxyArpRxPacketParser::refusal(Ip::IpIntfConfig const& config) const {
 
   bool const routable =
       !config.proxyArpEnabled() || isRoutable(targetIp.v4Addr(), intfId, config.proxyArpAllowDefaultRoute());
-  if (config.localProxyArpEnabled()) {
-    if (!inPrimarySubnet() && !inSecondarySubnet())
-      return because("localProxyArp and vrrp is enabled but vrf {} neighbor {} on {} is not in the same subnet");
-    if (targetIp == senderIp) return because("packet is ARP announce for vrf {} neighbor {} on {}");
-  }
+  if (config.localProxyArpEnabled() && !inPrimarySubnet() && !inSecondarySubnet())
+    return because("localProxyArp and vrrp is enabled but vrf {} neighbor {} on {} is not in the same subnet");
+  if (targetIp == senderIp) return because("packet is ARP announce for vrf {} neighbor {} on {}");
   return routable ? "" : because("vrf {} neighbor {} on {} is not routable");
 }
 

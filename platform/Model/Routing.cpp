@@ -30,6 +30,10 @@ void ConnectedRouteLeakSourceVrfSm::handleRoute(DestVrfPrefix const& key) {
 
 template <class P> P PrefixTrie<P>::upTo(int len, P const& prefix) const {
   if (prefix.isNullPrefix()) return null();
+  if (table_ && !(lengthsAreKnown_ && allDelivered_())) {
+    while (len >= 0 && !table_(P(prefix.addr(), len))) --len;
+    return len < 0 ? null() : P(prefix.addr(), len);
+  }
   for (auto at = lengths_.lower_bound(len); at != lengths_.end(); ++at) {
     if (P const cut(prefix.addr(), at->first); table_ ? table_(cut) : routes_.contains(cut)) return cut;
   }
@@ -62,18 +66,15 @@ template <class P> void PrefixTrie<P>::permanentIs(P const& prefix) {
   if (routes_.insert(prefix).second) ++lengths_[prefix.len()];
 }
 
-template <class P> void PrefixTrie<P>::tableIs(Has table) {
+template <class P> void PrefixTrie<P>::tableIs(Has table, std::function<bool()> allDelivered) {
   table_ = std::move(table);
-  for (unsigned len = 0; len <= P().addr().width(); ++len) lengths_[len];
+  allDelivered_ = std::move(allDelivered);
+  lengthsAreKnown_ = false;
 }
 
 template <class P> void PrefixTrie<P>::tableChanged(P const& route) {
   lengthIs(route.len());
   tell(route);
-}
-
-template <class P> void PrefixTrie<P>::lengthsAreKnown() {
-  std::erase_if(lengths_, [](auto const& length) { return length.second == 0; });
 }
 
 template <class P> void PrefixTrie<P>::tell(P const& prefix) {
@@ -135,10 +136,11 @@ template class Builder<Quarm::Fib6::ConnectedAndUnderRouteStatus, TrieGen>;
 
 template <class Status, class Trie> FibBuilder<Status, Trie>::FibBuilder(Inputs inputs)
     : in(std::move(inputs)), run_(Kuv::activityManager().clock()) {
-  in.trie->tableIs([status = in.status](auto const& prefix) {
+  auto const has = [status = in.status](auto const& prefix) {
     decltype(status->route({})) row;
     return status->routeFind(prefix, row) != Found::no;
-  });
+  };
+  in.trie->tableIs(has, [status = in.status] { return status->route_.allDelivered(); });
   watch(in.status, &Status::routeChanged, [this](auto const& prefix) { in.trie->tableChanged(prefix); });
   watch(&run_, &Kovkit::Run::due, [this] { passes_.slice(run_) ? in.trie->lengthsAreKnown() : run_.timeMinIs(0); });
   passes_.add(in.status->route(), [this](auto const& route) { in.trie->lengthIs(route.first.len()); });

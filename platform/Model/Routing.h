@@ -114,12 +114,13 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
   void routeDelAll();
   void permanentIs(P const& prefix);  // present even without a route
 
-  // For routes that stay in their table. Until lengthsAreKnown is called, lookups try every length.
+  // For routes that stay in their table. Lookups try every prefix length until lengthsAreKnown is called, and while
+  // notices of the table are outstanding, because a new route may have a length that no other route has.
   using Has = std::function<bool(P const&)>;
-  void tableIs(Has table);
+  void tableIs(Has table, std::function<bool()> allDelivered);
   void tableChanged(P const& route);
   void lengthIs(int len) { ++lengths_[len]; }
-  void lengthsAreKnown();
+  void lengthsAreKnown() { lengthsAreKnown_ = true; }
 
  private:
   P upTo(int len, P const& prefix) const;
@@ -127,6 +128,8 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
   static P null() { return P({}, P::noRoute); }
 
   Has table_;
+  std::function<bool()> allDelivered_;
+  bool lengthsAreKnown_ = false;
   std::set<P> routes_;                                  // unused if there is a table
   std::map<int, std::size_t, std::greater<>> lengths_;  // number of routes by length; too high with a table
   P permanent_ = null(), changedRoute_ = null();

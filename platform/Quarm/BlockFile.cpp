@@ -24,7 +24,7 @@ struct BlockFile::Header {
   char text[96];           // "Quarm 1 arpEntry 10338022596733894246 262144"
   std::uint64_t check;     // the checksum of the text
   std::uint64_t rows;      // may be one too high after a writer was killed, but never too low
-  std::uint64_t unused;
+  std::uint64_t writes;    // the number of the last write, set before the write is visible
 };
 
 struct BlockFile::Cell {
@@ -378,6 +378,7 @@ BlockFile::Cell& BlockFile::cell(std::uint32_t number) const {
 std::uint64_t BlockFile::stamp(std::uint32_t bucket) const { return get(stampOf(bucket), std::memory_order_acquire); }
 std::uint64_t BlockFile::version(std::uint32_t bucket) const { return get(head(bucket), std::memory_order_acquire); }
 std::size_t BlockFile::rows() const { return get(header().rows); }
+std::uint64_t BlockFile::writes() const { return get(header().writes, std::memory_order_acquire); }
 bool BlockFile::replaced() const { return lost_ || get(header().replaced) != 0; }
 bool BlockFile::named() const { return inodeOf(path_) == inode_; }
 void BlockFile::touch() const { utimensat(AT_FDCWD, path_.c_str(), nullptr, 0); }
@@ -503,7 +504,7 @@ void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
 }
 
 void BlockFile::publish(std::uint32_t bucket, std::uint64_t next) {
-  ++writes_;
+  put(header().writes, ++writes_);
   put(stampOf(bucket), 2 * writes_);
   put(head(bucket), next, std::memory_order_release);
   put(stampOf(bucket), 2 * writes_ + 1, std::memory_order_release);

@@ -7,7 +7,7 @@
 // again. If the head has changed, it starts again. After a writer was killed, each bucket has either its old or its new
 // block. The next writer finds out which cells are free by reading all blocks once.
 //
-//   header   the type of the rows, the number of buckets, the number of rows
+//   header   the type of the rows, and the numbers of buckets, rows and writes
 //   heads    8 bytes for each bucket: the first cell of its block, and the number of the write that published the block
 //   stamps   8 bytes for every 16 buckets: twice the number of the last write, plus 1 if that write is complete
 //   cells    64 bytes each: the number of the next cell, and 48 bytes of the block. The first cell also contains the
@@ -99,6 +99,7 @@ class BlockFile {
   std::uint64_t version(std::uint32_t bucket) const;  // identifies the bucket's current block
   std::uint64_t loaded() const { return loaded_; }    // the version of the block that load() read last
   std::size_t rows() const;
+  std::uint64_t writes() const;                          // the number of the last write, set before it is visible
   bool named() const;                                    // false: its name belongs to another file now, or to none
   bool replaced() const;                                 // whether a writer has marked it as replaced (a fast check)
   bool lost() const { return lost_; }                    // load() found that it was replaced: open the new file

@@ -7,6 +7,7 @@ namespace Quarm {
 namespace {
 // Special values in version_. No block in a file has these versions.
 constexpr std::uint64_t other = 0, unreadable = 1;
+constexpr std::uint64_t none = ~std::uint64_t();  // as the number of a write: no file has so many
 
 // Adds the keys of all rows that differ between a and b, or exist in only one of them.
 void addDifferences(Bytes a, Bytes b, Follower::Keys& changed) {
@@ -35,7 +36,8 @@ Follower::Follower(BlockFile const* file) {
   if (!file) return;
   version_.resize(file->buckets());
   stamp_.resize(file->buckets() / BlockFile::bucketsInStamp);
-  // Stamps and versions are read before the rows, so that the next comparison finds what was written in between.
+  // All of these are read before the rows, so that the next comparison finds what was written in between.
+  writes_ = file->writes();
   for (std::uint32_t i = 0; i < stamp_.size(); ++i) stamp_[i] = file->stamp(i * BlockFile::bucketsInStamp);
   for (std::uint32_t i = 0; i < version_.size(); ++i) version_[i] = file->version(i);
   known_ = file->copied();
@@ -51,6 +53,7 @@ void Follower::moveTo(BlockFile const* file) {
   version_.assign(buckets, other);
   stamp_.assign(buckets / BlockFile::bucketsInStamp, 0);
   at_ = 0;
+  writes_ = none;
   if (known_ && known_->buckets() < buckets) {
     known_ = known_->moveTo(buckets);
     if (!known_) throw std::bad_alloc();
@@ -72,6 +75,7 @@ void Follower::seen(BlockFile const& file, std::uint32_t bucket, Found found, By
 }
 
 bool Follower::compare(BlockFile const* file, Keys& changed, std::size_t most) {
+  auto const writes = file ? file->writes() : 0;
   if (!compareGone(changed, most)) return false;
   auto blocks = BlockFile::bucketsInStamp * most;
   for (auto left = stamp_.size(); left > 0; --left, at_ = (at_ + 1) % stamp_.size()) {
@@ -89,8 +93,11 @@ bool Follower::compare(BlockFile const* file, Keys& changed, std::size_t most) {
     }
     stamp_[at_] = stamp;
   }
+  writes_ = writes;
   return true;
 }
+
+bool Follower::upToDate(BlockFile const* file) const { return writes_ == (file ? file->writes() : 0); }
 
 bool Follower::compareGone(Keys& changed, std::size_t most) {
   for (; !gone_.empty(); gone_.pop_front(), goneAt_ = 0) {

@@ -26,6 +26,7 @@ class Follower {
   // Adds the keys of changed rows, until there are `most` keys or 16 times as many blocks have been read. Returns false
   // if there may be more.
   bool compare(BlockFile const* file, Keys& changed, std::size_t most);
+  bool upToDate(BlockFile const* file) const;  // no write since the last comparison that reached the end
 
  private:
   bool compareGone(Keys& changed, std::size_t most);
@@ -34,6 +35,7 @@ class Follower {
   std::vector<std::uint64_t> version_;  // of each bucket's block, when it was copied from the file
   std::vector<std::uint64_t> stamp_;
   std::size_t at_ = 0;                           // the next stamp to compare
+  std::uint64_t writes_ = 0;                     // all writes up to this number have been compared
   std::deque<std::unique_ptr<BlockFile>> gone_;  // earlier copies; all their rows count as changed
   std::uint32_t goneAt_ = 0;                     // the next bucket of the first of these
   bool hidden_ = false;                          // the file that replaced the last one could not be read

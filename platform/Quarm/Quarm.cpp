@@ -371,4 +371,9 @@ bool QuarmMapBase::deliver(std::size_t& most) {
   return all && s.changed.empty();
 }
 
+bool QuarmMapBase::allDelivered() const {
+  auto const& s = *state_;
+  return !s.follower || (s.changed.empty() && s.follower->upToDate(s.file.get()));
+}
+
 }  // namespace Quarm

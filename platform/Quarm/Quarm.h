@@ -81,6 +81,7 @@ class QuarmMapBase : public Kuv::Member {
   // Calls the watchers for at most `most` rows that another process has changed, and reduces `most` by their number.
   // Returns false if there may be more changes.
   bool deliver(std::size_t& most);
+  bool allDelivered() const;                // false: the watchers of some changes have not been called yet
   Kuv::Signal<> const& unreadable() const;  // the file could not be read; call deliver() again later
 
  protected:

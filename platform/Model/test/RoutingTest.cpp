@@ -58,8 +58,7 @@ template <class P, class Status, class Builder> void compareWithASearch() {
       table->routeDel(route);
       routes.erase(route);
     }
-    // A reader of the table learns about a new length only when it is notified of the first such route.
-    for (int turn = 0; turn < 4 && i < 5000; ++turn) Kuv::activityManager().turn(0);
+    if (random() % 4 == 0) Kuv::activityManager().turn(0);  // the notices come later than the routes
     ASSERT_EQ(fib->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(fibElsewhere->longestMatch(asked), covering(asked, asked.len()));
     ASSERT_EQ(trie->longestMatch(asked), covering(asked, asked.len()));

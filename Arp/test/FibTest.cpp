@@ -186,8 +186,7 @@ TEST_F(ByFib, AVirtualAddressHasNoNeighbourExceptALinkLocalRouter) {
 
 TEST_F(ByFib, ASharedFecReachesEachVrfThatUsesIt) {
   sw.at<L3::Config>("l3/config")->fecModeIs(2);
-  sw.mirror = nullptr;
-  sw.mirror = Pelmo::make<KernelMirror>(sw.services);
+  sw.mirrorIs();
   sw.pass(0);
   sw.port("default", "Ethernet5", "10.0.5.1/24");
   sw.vrfIs("red");

@@ -414,7 +414,7 @@ TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
   sw.vrfIs("blue");
   sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
   sw.port("blue", "Management1", "10.0.9.1/24");
-  auto const summaries = sw.mounted<Routing::RouteSummary::AllVrfRouteSummary>("routing/routeSummary/arp");
+  auto const summaries = sw.ofAgent<Routing::RouteSummary::AllVrfRouteSummary>("routing/routeSummary/arp");
   auto const counts = [&](Count const& v4, Count const& v6) {
     return sw.comes([&] {
       auto const blue = summaries->vrfRouteSummary(routes.idOf("blue"));

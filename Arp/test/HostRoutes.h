@@ -79,8 +79,8 @@ struct HostRoutes {
   }
 
   Switch& sw;
-  Ptr<Routing::AttachedRouteStatus> const v4 = sw.mounted<Routing::AttachedRouteStatus>("routing/attachedRouteStatus");
-  Ptr<Routing::AttachedRouteStatus> const v6 = sw.mounted<Routing::AttachedRouteStatus>("routing6/attachedRouteStatus");
+  Ptr<Routing::AttachedRouteStatus> const v4 = sw.ofAgent<Routing::AttachedRouteStatus>("routing/attachedRouteStatus");
+  Ptr<Routing::AttachedRouteStatus> const v6 = sw.ofAgent<Routing::AttachedRouteStatus>("routing6/attachedRouteStatus");
   Lines written, left, missed;
 
  private:

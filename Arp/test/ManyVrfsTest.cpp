@@ -42,7 +42,7 @@ struct ManyVrfs : testing::Test {
     client->requestDel({IpGenAddr("10.0.1.3"), place.port});
     sw.vrfDel(place.vrf);
     for (auto const& table : {vrfPath("routing", "status", place.vrf), "forwardingGen/vrf/status/" + place.vrf})
-      sw.services.sharedMemory->doUnmount(table);
+      sw.others->doUnmount(table);
   }
   bool isServed(Place const& place) const {
     auto const root = sw.agent->vrfRootSm()->vrfRoot(place.vrf);

@@ -135,8 +135,7 @@ struct NoFreeDescriptor {
 
 TEST_F(Proxies, AVrfOpensTablesAndSocketsOnlyWhileProxyArpIsConfigured) {
   sw.at<L3::Config>("l3/config")->fecModeIs(2);  // one forwarding table for all VRFs
-  sw.mirror = nullptr;
-  sw.mirror = Pelmo::make<KernelMirror>(sw.services);
+  sw.mirrorIs();
   sw.vrfIs("red");
   Host& host = sw.host("blue", "Ethernet1", "10.0.1.1/24", "10.0.1.9/8");
   Host& redHost = sw.host("red", "Ethernet3", "10.0.1.1/24", "10.0.1.9/8");

@@ -21,7 +21,9 @@
 //   TEST_P(Restart, ...) { ... byFib ... }
 //   INSTANTIATE_TEST_SUITE_P(Engine, Restart, testing::Bool(), engineName);
 //
-// The kernel, the tables and the state database are real, and outlive the agent. The agent's clock is controlled by the
+// The kernel, the tables and the state database are real, and outlive the agent. The tables of other agents are written
+// through a table manager of their own, as by another process, so a row can be readable before the agent is notified of
+// it. The agent's clock is controlled by the
 // test: it moves in pass(), and a little with each check in comes(). `left` lists the neighbours that have left the
 // neighbour table, even if only for a moment.
 #pragma once
@@ -84,7 +86,7 @@ struct Switch {
     EventMon_Arp::outputIs([this](std::string_view line) { records.emplace_back(line); });
     namespaceIs("hosts");
     vrfIs("default");
-    mirror = Pelmo::make<KernelMirror>(services);
+    mirrorIs();
     pass(0);
   }
   ~Switch() {
@@ -113,6 +115,7 @@ struct Switch {
     watches.clear();
     table = nullptr;
     vrfIds = nullptr;
+    others = nullptr;
     std::vector<VrfName> names;
     for (auto const& [name, vrf] : vrfs()->vrf()) names.push_back(name);
     for (auto const& [name, ns] : namespaces) {
@@ -123,7 +126,13 @@ struct Switch {
     services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
     openTables();
     for (auto const& name : names) vrfIs(name);
-    mirror = Pelmo::make<KernelMirror>(services);
+    mirrorIs();
+  }
+  void mirrorIs() {  // another one
+    mirror = nullptr;
+    auto theirs = services;
+    theirs.sharedMemory = others;
+    mirror = Pelmo::make<KernelMirror>(theirs);
   }
   void supervisor(U32 protocol, U8 mode) {
     auto const status = at<Redundancy::RedundancyStatus>("redundancy/status");
@@ -205,7 +214,8 @@ struct Switch {
 
   void openTables() {
     services.sharedMemory->clear();
-    table = mounted<Table::Status>("arp/status");
+    others = Pelmo::make<KuvSharedMem::EntityManager>("/run/switch");
+    table = ofAgent<Table::Status>("arp/status");
     vrfIds = mounted<Vrf::VrfIdMap::Status>("vrf/vrfIdMapStatus");
     watches.push_back(table->arpEntryChanged().watch([this](Table::ArpKey const& key) {
       if (!table->arpEntryHas(key)) left.push_back(name(key));
@@ -216,9 +226,12 @@ struct Switch {
   }
   template <class T> Ptr<T> at(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
   Ptr<Ip::AllVrfStatusLocal> vrfs() { return at<Ip::AllVrfStatusLocal>(Cell::path("ip/vrf/status/local", 0)); }
-  template <class T> Ptr<T> mounted(String const& path) {  // a table, writable
-    services.sharedMemory->doMount(path, Kuv::typeName<T>(), {true, {}});
-    return boost::static_pointer_cast<T>(services.sharedMemory->getEntity(path));
+  // A table that another agent writes, and one that this agent writes. The tests may write both.
+  template <class T> Ptr<T> mounted(String const& path) { return mountedBy<T>(*others, path); }
+  template <class T> Ptr<T> ofAgent(String const& path) { return mountedBy<T>(*services.sharedMemory, path); }
+  template <class T> static Ptr<T> mountedBy(KuvSharedMem::EntityManager& manager, String const& path) {
+    manager.doMount(path, Kuv::typeName<T>(), {true, {}});
+    return boost::static_pointer_cast<T>(manager.getEntity(path));
   }
   String name(Table::ArpKey const& key) const {  // "blue 10.0.2.7 Ethernet2"
     return Kuv::format("{} {} {}", vrfIds->vrf(key.vrfId).vrfName, key.addr, key.intfId);
@@ -227,6 +240,7 @@ struct Switch {
   // Without this, the agent would announce each port when it starts. So the hosts receive only what a test causes.
   std::optional<ToggleOverride> quiet{std::in_place, "ArpGratuitousNeighborResolution", false};
   AgentBase::Services services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/switch");
+  Ptr<KuvSharedMem::EntityManager> others;
   std::map<VrfName, std::unique_ptr<Net::Namespace>> namespaces;
   std::list<Host> hosts;
   Ptr<Table::Status> table;

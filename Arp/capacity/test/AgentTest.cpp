@@ -36,7 +36,7 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
   for (int again = 0; again < 2; ++again) {
     learn("red", 5);
-    EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 5); }));
+    EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 5) && sw.shown().size() == 3; }));
   }
   EXPECT_EQ(counted(), 3u);
   ASSERT_EQ(log.size(), 1u) << testing::PrintToString(log);

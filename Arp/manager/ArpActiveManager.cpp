@@ -173,6 +173,11 @@ void ArpActiveManager::settleBelowLater(IpGenPrefix const& prefix) {
   settleTask()->scheduleTask();
 }
 
+// One, while a test cuts all long work into the smallest slices.
+int ArpActiveManager::someAtATime() {
+  return Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest ? 1 : 1000;
+}
+
 void ArpActiveManager::handleSettleTask() {
   unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
   settleChanges();

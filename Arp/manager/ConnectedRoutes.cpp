@@ -120,11 +120,10 @@ void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
   auto const route = trie_->longestMatch(prefix);
   Kuv::Optional<IpGenAddr> next;
   auto const settle = [&, &prefix = prefix, &first = first](auto const& neighbors) {
-    constexpr int most = 1000;
-    int settled = 0;
+    int some = someAtATime();
     for (auto const& [addr, neighbor] : neighbors.from(first)) {
       if (!prefix.contains(addr) || (next && addr >= *next)) return;
-      if (settled++ == most) return void(next = addr);
+      if (some-- == 0) return void(next = addr);
       settleLater(addr);
     }
   };

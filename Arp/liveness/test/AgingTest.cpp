@@ -101,7 +101,7 @@ TEST_P(Aging, NeighborsAreDeletedWhenTheInterfaceLosesItsAddresses) {
 }
 
 // The time slice for reading the kernel's answers can end after any of them. Here it ends after each one, also the
-// last.
+// last. The first answers are lost with their socket.
 TEST_P(Aging, ContinuesWhereverReadingStops) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   timeoutsAre(10);
@@ -109,7 +109,16 @@ TEST_P(Aging, ContinuesWhereverReadingStops) {
   ASSERT_TRUE(agentIsReady("Ethernet2"));
   silent("blue", "10.0.2.66", "Ethernet2");
   ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
-  sw.agent->vrfRootSm()->vrfRoot("blue")->arpMonitorSm()->ip4Channel()->maxProcessTime = -1;
+  auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue");
+  auto const channel = blue->arpMonitorSm()->ip4Channel();
+  channel->maxProcessTime = -1;
+  ASSERT_TRUE(Net::eventually([&] {
+    Kuv::activityManager().clock()->nowIs(Kuv::System::currentTime() + 0.1);
+    Kuv::activityManager().turn(0);
+    return channel->busy();
+  }));
+  blue->netlinkSocket()->close();
+  blue->netlinkSocket()->open("blue");
   sw.pass(60);
   EXPECT_TRUE(sw.shows({}));
 }

@@ -115,6 +115,19 @@ TEST_F(KernelFeedTest, FollowsEveryChange) {
   EXPECT_EQ(mirror.passes, 1);  // everything came from events, without a second pass
 }
 
+// When an address goes that the kernel has reported already, it passes over another one.
+TEST_F(KernelFeedTest, MissesNoAddressWhenOneGoesDuringThePass) {
+  std::ofstream batch("/tmp/addresses");
+  for (int i = 0; i < 2000; ++i) batch << Kuv::format("address add 10.1.{}.{}/32 dev et1\n", i / 200, i % 200);
+  batch.close();
+  blue.ip("-batch /tmp/addresses");
+  Mirror mirror;
+  KernelFeed feed("blue", mirror);
+  while (mirror.addresses.size() < 100) feed.readPass();
+  blue.ip("address delete 10.1.0.0/32 dev et1");
+  EXPECT_TRUE(isRight(feed, mirror));
+}
+
 TEST_F(KernelFeedTest, IsRightAgainAfterLosingEvents) {
   Mirror mirror;
   KernelFeed feed("blue", mirror, 8192);

@@ -184,6 +184,24 @@ TEST_F(SharedMem, WritersCanWriteAgainOnceMemoryIsFree) {
   EXPECT_EQ(umount(directory.path.c_str()), 0);
 }
 
+// The kernel's queue of notices is limited. Notices beyond that are lost.
+TEST_F(SharedMem, CallsWatchersEvenIfANoticeIsLost) {
+  auto const reader = mount(mine, "table", reading());
+  auto const writer = mount(other, "table", writing());
+  writer->hostIs({{0, 1}, 1});
+  Told told(reader);
+  Kuv::activityManager().pass(10);
+  int most = 0;
+  std::ifstream("/proc/sys/fs/inotify/max_queued_events") >> most;
+  Kuv::Alarm flood(Kuv::activityManager().clock());  // fires before the writer's notice
+  auto const watch = flood.due().watch([&] {
+    for (int i = 0; i <= most; ++i) std::ofstream(directory.path + (i % 2 ? "/a" : "/b"));
+  });
+  flood.timeMinIs(0);
+  writer->hostIs({{0, 2}, 1});
+  EXPECT_EQ(told.until(2), Keys{2});
+}
+
 TEST_F(SharedMem, ARestartOfTheWriterCallsNoWatcher) {
   auto const reader = mount(mine, "table", reading());
   mount(other, "table", writing());

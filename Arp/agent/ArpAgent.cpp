@@ -1,5 +1,8 @@
 #include "Arp/agent/ArpAgent.h"
 
+#include <cstdlib>
+#include <random>
+
 #include "Arp/input/InputTrace.h"
 #include "Arp/liveness/MonitorTrace.h"
 #include "Arp/nexthop/NexthopTrace.h"
@@ -25,6 +28,7 @@ void openRingFiles(String const& name) {
 }  // namespace
 
 Agent::Agent(String const& name) : CAgent(name), mountAgain_(Kuv::activityManager().clock()) {
+  srand48(std::random_device()());  // switches that start together do not ask their hosts at the same times
   handleArpAgentInitialized();
 }
 

@@ -102,6 +102,7 @@ struct Switch {
   // ---- the agent
   void start(Ptr<Agent> other = nullptr) {
     agent = other ? other : Pelmo::make<Agent>();
+    srand48(1);  // a test draws the same times in every run
     runner = Pelmo::make<AgentBase::Runner>(agent);
   }
   void stop() {

@@ -47,7 +47,7 @@ void ArpManagerBase::settleSomeOf(Dependent const& dependent) {
   auto const& [fecId, first] = dependent;
   auto const list = adjacencyToPrefix(fecId);
   if (!list) return;
-  int some = someAtATime();
+  int some = batchSize();
   for (auto const& [prefix, addresses] : list->prefix().from(first)) {
     if (some-- == 0) return void(changedFecIs({fecId, prefix}));
     TRACE(6, "fecId {} prefix {} count {}", fecId, prefix, addresses);
@@ -58,7 +58,7 @@ void ArpManagerBase::settleSomeOf(Dependent const& dependent) {
 // Skips addresses that are filed under a more specific route. The null prefix covers all addresses.
 void ArpManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
-  int some = someAtATime();
+  int some = batchSize();
   for (auto const& [addr, there] : place().from(first)) {
     if (!prefix.isNullPrefix() && !prefix.contains(addr)) return;
     if (some-- == 0) return void(unsettledBelowIs({prefix, addr}));

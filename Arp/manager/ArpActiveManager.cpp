@@ -173,8 +173,8 @@ void ArpActiveManager::settleBelowLater(IpGenPrefix const& prefix) {
   settleTask()->scheduleTask();
 }
 
-// One, while a test cuts all long work into the smallest slices.
-int ArpActiveManager::someAtATime() {
+// How many addresses are handled before the next slice. Tests that divide long work into the smallest slices get 1.
+int ArpActiveManager::batchSize() {
   return Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest ? 1 : 1000;
 }
 

@@ -111,7 +111,7 @@ class ArpActiveManager : public ArpManagerCommon {
   };
   void settleBelowLater(IpGenPrefix const& prefix);
   virtual void settleSomeBelow(Below const&) {}
-  static int someAtATime();
+  static int batchSize();
   // Handles a neighbour that the kernel has and that needs a route. Returns false if the neighbour isn't published, for
   // example because it has to wait for its route.
   virtual bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) = 0;

@@ -120,7 +120,7 @@ void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
   auto const route = trie_->longestMatch(prefix);
   Kuv::Optional<IpGenAddr> next;
   auto const settle = [&, &prefix = prefix, &first = first](auto const& neighbors) {
-    int some = someAtATime();
+    int some = batchSize();
     for (auto const& [addr, neighbor] : neighbors.from(first)) {
       if (!prefix.contains(addr) || (next && addr >= *next)) return;
       if (some-- == 0) return void(next = addr);

@@ -6,10 +6,11 @@
 //   standby   the standby managers of every VRF. The agent is ready immediately
 //   active    everything. The agent is ready when FibReadySm has read which VRFs have their routes
 //
-// On the active supervisor, a VRF's managers start when two conditions are met: the routing agents have reported that
-// the VRF's routes are complete (FibReadySm) and, for the default engine, a trie of these routes is built. If one of
-// them is no longer met later, the managers keep running. The list of VRFs that have their routes is kept when this
-// state machine ends, and the next one updates it.
+// On the active supervisor, the managers of the default engine (ArpStatusManager.h) start when two conditions are met:
+// the routing agents have reported that the VRF's routes are complete (FibReadySm), and a trie of its connected routes
+// is built. Those of the other engine (ArpManager.h) start immediately, except after a switchover, when they wait for
+// the first condition. If a condition is no longer met later, the managers keep running. The list of VRFs that have
+// their routes is kept when this state machine ends, and the next one updates it.
 //
 // The run mode can already be active while the redundancy mode doesn't allow a build yet
 // (Agent::handleRedundancyStatus). In this case, the build is tried again whenever the redundancy mode changes.

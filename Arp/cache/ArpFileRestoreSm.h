@@ -12,9 +12,9 @@
 //               restored neighbours are refreshed, because nothing has confirmed them since they were saved. After a
 //               hitless reload, they are refreshed when the whole reload is complete
 //
-// The neighbours are also refreshed if the run ends early, for example because its request is removed. If a new state
-// machine finds equal opCounts, it has nothing to restore. It still waits and refreshes, because the agent may have
-// restarted before the refresh.
+// Except on a standby, the neighbours are also refreshed if the run ends early, for example because its request is
+// removed. If a new state machine finds equal opCounts, it has nothing to restore. It still waits and refreshes,
+// because the agent may have restarted before the refresh.
 //
 // The kernel reports the added neighbours, and the managers publish them like all others. Neighbours that are already
 // in the table, the configuration or the kernel stay unchanged, because the file is older. On a standby, the file is

@@ -12,10 +12,10 @@
 // starts with incomplete data. Finally ReadySm sets the pipeline's ready flag. The agent doesn't serve any VRF before
 // that.
 //
-// The root is created once, when the state database is available. makeVrf and cleanupVrf add and remove a VRF in all
-// parts of the pipeline. However, the list of neighbours that are installed in the VRF's kernel (arpInputStatus) stays
-// for as long as the VRF exists. When the VRF is served again, this list shows which installed neighbours are no longer
-// configured.
+// The root is created when the state database is available, and again when an entity that it reads has been replaced.
+// makeVrf and cleanupVrf add and remove a VRF in all parts of the pipeline. However, the list of neighbours that are
+// installed in the VRF's kernel (arpInputStatus) stays for as long as the VRF exists in the same namespace. When the
+// VRF is served again, this list shows which installed neighbours are no longer configured.
 #pragma once
 
 #include "Arp/input/AddressIntfsSm.h"
@@ -93,8 +93,9 @@ class Root : public Kuv::StateMachine {
   explicit Root(Inputs inputs);
   void makeVrf(L3::VrfName const& vrfName, NamespaceName const& ns);
   void cleanupVrf(L3::VrfName const& vrfName);  // the VRF is no longer served, but may still exist
-  // Deletes the installed neighbours of a VRF that no longer exists, because its namespace may still exist. Works in
-  // slices of the task, and returns false while some neighbours are left. arpInputStatus still lists those.
+  // Deletes the installed neighbours of a VRF that no longer exists or has another namespace now, because the old
+  // namespace may still exist. Works in slices of the task, and returns false while some neighbours are left.
+  // arpInputStatus still lists those.
   bool forgetVrf(L3::VrfName const& vrfName, Kovkit::Task const& task);
 
   KUV_CHILD(Kovkit::TaskGroup, taskGroup)

@@ -29,8 +29,8 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void handleArpGenEntryAdd(Arp::Table::ArpEntry const& row);
   bool arpGenEntryDel(IpGenAddr const& addr);  // false: no neighbours are left
 
-  // Refreshes all neighbours of an address family (the default value: of both), or a single one: they are probed at
-  // once, and deleted if the kernel doesn't confirm them after that.
+  // Refreshes all neighbours of an address family (the default value: of both), or a single one: they are probed within
+  // a second, or as soon as the rate limit allows, and deleted if the kernel doesn't confirm them after that.
   void refreshArpEntries(AddressFamily af);
   bool refreshOneArpEntry(IpGenAddr const& addr);  // false: there is no such neighbour
 
@@ -47,7 +47,7 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void handleGlobalArpTimeout();
   void handleRouterAdvt();
 
-  U32 forceRefreshCount() const { return counts_[0].forced + counts_[1].forced; }  // neighbours being refreshed
+  U32 forceRefreshCount() const { return counts_[0].forced + counts_[1].forced; }  // without quick refreshes
   KUV_ATTRIBUTE(U32, quickRefreshCount)
   KUV_ATTRIBUTE(U32, arpRefreshesSent)
   KUV_ATTRIBUTE(U32, arpGenEntryDeleted)

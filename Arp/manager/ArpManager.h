@@ -69,7 +69,7 @@ struct Adjacency {
 
 struct PrefixList : Kuv::Entity {  // the prefixes whose neighbours depend on a FEC
   KUV_KEY(FecId, fecId)
-  KUV_MAP(IpGenPrefix, U32, prefix)  // number of addresses filed there
+  KUV_MAP(IpGenPrefix, U32, prefix)  // number of addresses there that depend on the FEC
   KUV_SET(IntfId, intf)              // of its vias; kept when the FEC is gone
 };
 
@@ -88,7 +88,7 @@ class ArpManagerBase : public ArpActiveManager {
   void handleRoute(IpGenPrefix const& prefix);  // added, changed or removed
   void handleFec(FecId const& fecId);
   KUV_CHILDREN(FecId, PrefixList, adjacencyToPrefix)
-  KUV_MAP(IpGenAddr, Place, place)  // published, configured, requested or pending addresses
+  KUV_MAP(IpGenAddr, Place, place)  // published, configured, requested or pending addresses, also without a route
   struct Dependent {
     FecId fecId;
     IpGenPrefix next;  // the first of its prefixes that isn't handled yet

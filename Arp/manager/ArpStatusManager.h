@@ -31,7 +31,7 @@ class ArpStatusManagerBase : public ArpActiveManager {
   bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) override;  // false: its route lacks this interface
 
   virtual Quarm::Found routeHas(IpGenPrefix const& prefix) const = 0;
-  virtual Kuv::Optional<Intfs> buildRouteIntfSet(IpGenPrefix const& prefix) const = 0;  // empty: it can't be read
+  virtual Kuv::Optional<Intfs> buildRouteIntfSet(IpGenPrefix const& prefix) const = 0;  // no value: can't be read
   Quarm::Found routeIntfHas(IpGenPrefix const& prefix, IntfId intfId) const;
   void handleConnectedAndUnderRoute(IpGenPrefix const& prefix);
 

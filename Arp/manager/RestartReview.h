@@ -4,7 +4,8 @@
 // and from the current configuration. Two reviews correct this, in slices:
 //
 //   ArpStatusNeighborDirCodef   passes every neighbour in the kernel to the manager, as if it had just changed
-//   ArpManagerDef               withdraws every published neighbour that the kernel no longer has
+//   ArpManagerDef               withdraws every published neighbour that the kernel no longer has, and adds configured
+//                               ones to the kernel again
 //
 // Neighbours that change during a review are reported to the manager as usual. The VRF's restart is complete when both
 // reviews, the first pass of the pending queue and the manager's backlogs are finished (updateReviewedOnce).

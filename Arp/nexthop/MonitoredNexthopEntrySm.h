@@ -8,8 +8,9 @@
 //
 // The monitor also starts from the beginning when another client requests the next hop.
 //
-// A client can raise the trigger to have the neighbour refreshed even though it is known. The monitor then sends five
-// probes, the first after half a second, and doubles the delay after each. The two timers don't affect each other.
+// A client can raise the trigger to have the neighbour refreshed even though it is known, unless it is a configured
+// one. The monitor then sends five probes, the first after half a second, and doubles the delay after each. The two
+// timers don't affect each other.
 #pragma once
 
 #include <memory>

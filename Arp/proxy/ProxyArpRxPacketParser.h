@@ -6,7 +6,8 @@
 //   localProxyArpEnabled   for addresses in the interface's own subnets, whose hosts may be isolated from each other
 //
 // With both settings, the address must be in a subnet and routable. Virtual addresses are refused here, because they
-// belong to the switch and are answered elsewhere. With localProxyArpEnabled, ARP announcements are refused, too.
+// belong to the switch and are answered elsewhere. ARP announcements are always refused, because their sender asks for
+// its own address.
 #pragma once
 
 #include "Arp/Responder.h"
@@ -16,7 +17,9 @@
 
 namespace Arp {
 
-// The tables from which a VRF's proxy ARP decides.
+// The tables from which a VRF's proxy ARP decides. Their contents come from other agents, and don't all change at the
+// same moment. So each lookup is independent, and an address isn't routable while its route or the route's FEC is
+// missing.
 struct ProxyArpView {
   Ptr<ArpIpConfig const> ipConfig;
   Ptr<ArpIpStatus const> ipStatus;

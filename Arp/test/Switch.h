@@ -23,9 +23,8 @@
 //
 // The kernel, the tables and the state database are real, and outlive the agent. The tables of other agents are written
 // through a table manager of their own, as by another process, so a row can be readable before the agent is notified of
-// it. The agent's clock is controlled by the
-// test: it moves in pass(), and a little with each check in comes(). `left` lists the neighbours that have left the
-// neighbour table, even if only for a moment.
+// it. The agent's clock is controlled by the test: it moves in pass(), and a little with each check in comes(). `left`
+// lists the neighbours that have left the neighbour table, even if only for a moment.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,22 +1,24 @@
 // The root of a VRF on the active supervisor. It owns everything that exists once for each VRF.
 //
 // A root is created as soon as its VRF has an id, often before the VRF's namespace has one. It builds tries of the
-// VRF's connected routes, in which the managers look up the route of a neighbour. (The engine that uses the FIB's
-// routes has tries of its own and doesn't wait for these: VrfFib.h.) handleReadiness decides what else the root runs.
-// It is called when the root is created, and whenever one of these conditions changes:
+// VRF's connected routes, in which the managers look up the route of a neighbour. (If the managers use the FIB's
+// routes, the root doesn't build these tries, and no manager waits for a trie: VrfFib.h.) handleReadiness decides what
+// else the root runs. It is called when the root is created, and whenever one of these conditions changes:
 //
 //   nothing            until the VRF's namespace has an id
-//   standby managers   while the VRF waits for its routes: the kernel's neighbours are published as they are
+//   standby managers   while the VRF waits for its routes, if its namespace already had an id when the root was
+//                      created: the kernel's neighbours are published as they are
 //   everything         after that; the manager of each address family starts as soon as its trie is built
 //
-// Once started, a part keeps running, even if its condition is no longer met. The default VRF works like the others.
-// Its root also owns what exists once for the whole switch.
+// Once started, a part keeps running, even if its condition is no longer met. Only the proxies and the capacity limits
+// end when the namespace loses its id (handleNamespaceGone). The default VRF works like the others. Its root also owns
+// what exists once for the whole switch.
 //
 // To add a feature, start it here through startFeature, in the function that runs when the feature can work, and end it
 // in endFeatures. If it has a socket of its own in the VRF's namespace, end it in handleNamespaceGone as well. The
 // start functions are called again and again. A running feature with unchanged inputs isn't affected by that. So a
-// feature that couldn't start is simply started again, and after a rebuild of the agent only the features with changed
-// inputs restart.
+// feature that couldn't start is simply started again, and when the agent repeats its build (ArpAgent.h), only the
+// features with changed inputs restart.
 #pragma once
 
 #include "Arp/kernel/NetlinkSocket.h"
@@ -97,7 +99,7 @@ struct Root : VrfRoot {
   using VrfRoot::VrfRoot;
   KUV_CHILD(ArpEventMon::ArpEventMonSm, arpEventMonSm)
   KUV_CHILD(MonitoredNexthopAgent::ConvertToProactiveArpInputSm, convertToProactiveArpInputSm)
-  // Declared last, so that it ends first, before its inputs are withdrawn.
+  // Declared last, so that it ends before convertToProactiveArpInputSm withdraws its inputs.
   KUV_CHILD(MonitoredNexthopAgent::ProactiveArpInputSm, proactiveArpInputSm)
 };
 

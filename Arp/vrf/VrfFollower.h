@@ -7,10 +7,10 @@
 // elsewhere. If a VRF can't be served, the error is traced, and the VRF is removed and tried again a few seconds later.
 //
 // When a VRF is removed, or gets another id or namespace, its state machines are switched off first. Then its
-// neighbours are removed from the neighbour table (VrfCleanup.h). If the VRF no longer exists, the neighbours that the
-// agent has installed in the kernel are deleted, too (clearAway). Only then is the VRF itself removed. So a new VRF
-// with the same name or id starts when nothing is left of the old one. If the same VRF comes back in the meantime, in
-// the same namespace, it takes over the neighbours that are still installed.
+// neighbours are removed from the neighbour table (VrfCleanup.h). If the VRF no longer exists, or has another namespace
+// now, the neighbours that the agent has installed in the kernel are deleted, too (clearAway). Only then is the VRF
+// itself removed. So a new VRF with the same name or id starts when nothing is left of the old one. If the same VRF
+// comes back in the meantime, in the same namespace, it takes over the neighbours that are still installed.
 //
 // A VRF can also be removed while no agent is running. So when this state machine starts or gets new inputs, it removes
 // all neighbours whose VRF id is no longer in use or whose VRF isn't active. It does the same when an unserved VRF's id

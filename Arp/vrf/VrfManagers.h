@@ -33,7 +33,7 @@ class VrfManagers : public Kuv::StateMachine {
     bool operator==(Inputs const&) const = default;
   } in;
   explicit VrfManagers(Inputs inputs);
-  void inputsIs(Inputs inputs);  // for the same VRF, after a rebuild of the agent
+  void inputsIs(Inputs inputs);  // for the same VRF, when the agent repeats its build
   void initArpStandbyManager(U32 nsId);
   Ptr<ArpManagerCommon> manager(AddressFamily af);  // the active one, or the standby one, or null
   // The VRF is being removed. Switches its state machines off, so that they don't react while its neighbours are

@@ -1,7 +1,9 @@
 // Creates and removes the roots of all VRFs except the default VRF.
 //
-// A VRF has a root while its status is active and names a namespace, and it has a VRF id. If the VRF id, the namespace
-// or the namespace's id changes, the VRF counts as another one: its root is removed, and a new one is created.
+// A VRF gets a root when its status is active and names a namespace, and the VRF has an id. The root is removed when
+// the VRF is no longer active. If the VRF gets another id or namespace, or its namespace another id, it counts as
+// another VRF: its root is removed, and a new one is created. If an id is only missing for a while, the root stays,
+// unless another VRF gets the missing VRF id.
 //
 // Three functions clean up, at different times:
 //
@@ -10,9 +12,10 @@
 //                                agent finds their state
 //   handleVrfDel                 when the VRF's id or namespace is released, after its neighbours have been removed
 //                                from the neighbour table: removes everything that is kept under the id
-//   handleVrfGone                when the VRF is no longer active: removes everything that is kept under its name
+//   handleVrfGone                when the VRF is no longer active: removes what is kept under its name, except next
+//                                hops that clients still request
 //
-// When a table that the agent reads is replaced, the roots stay, and pass the new one to the state machines that use
+// When an object that the agent reads is replaced, the roots stay, and pass the new one to the state machines that use
 // it.
 #pragma once
 
@@ -39,7 +42,7 @@ class VrfRootSm : public VrfFollower, public ArpRefreshReqSm::Vrfs {
   void handleArpEntry(Table::ArpKey const& key);          // passes a change of the neighbour table to its VRF
   void handleUnifiedFec(Quarm::Fib::FecId const& fecId);  // passes a change of the shared table to the VRFs concerned
   void handleNsIdMap(KernelNetInfo::NsEntryKey const& key) override;
-  void startIpv4DadSm();  // does nothing if it is running, or if "ArpFibRefactor" is on
+  void startIpv4DadSm();  // keeps a running one if its inputs are unchanged; does nothing if "ArpFibRefactor" is on
 
   Ptr<ArpMonitor::ArpMonitorSm> getArpMonitorSm(VrfName const& vrfName) override;
   std::vector<Ptr<ArpMonitor::ArpMonitorSm>> allArpMonitorSms() override;

@@ -5,8 +5,8 @@
 // complete, and removed last: while this row exists, the agent assumes that an entry that is missing from the tables
 // does not exist.
 //
-// When the mirror starts, and again when events were lost, a pass reads the whole namespace. This is done in slices.
-// New events wait in the socket until the pass is complete:
+// When the mirror starts, and again when events or rows of its tables were lost, a pass reads the whole namespace. This
+// is done in slices. New events wait in the socket until the pass is complete:
 //
 //   1. It reads links, addresses and neighbours. The kernel reports its neighbours in parts, and may move them in its
 //      own table in between. If this table grows, the kernel reports some neighbours twice and leaves out as many

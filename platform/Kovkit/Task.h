@@ -268,8 +268,8 @@ struct TimerWheel : Kuv::Entity {
   } const in;
   explicit TimerWheel(Inputs inputs) : in(std::move(inputs)) {}
 
-  // A timer. It fires once for each time that is set, at the first step from that time on. With a null wheel, it never
-  // fires.
+  // A timer. It fires once after a time is set, at the first step from that time on. A new time replaces the old one.
+  // With a null wheel, it never fires.
   struct NotifieeConst : Run {
     explicit NotifieeConst(Ptr<TimerWheel const> const& wheel)
         : Run(wheel ? wheel->in.clock : nullptr, wheel ? wheel->in.stepsPerSecond : 0) {}

@@ -2,8 +2,9 @@
 //
 // A pass reports everything that exists. After the pass, changes are reported in order. Some may be lost, which is
 // normal: a device with 100,000 neighbours that goes down overflows any buffer. Then the kernel's queue is discarded,
-// and another pass begins; anything that this pass does not report no longer exists. Changes are queued from before a
-// pass begins, and reported after it. So a change during the pass may be reported twice, but is never missed.
+// and another pass begins. Links and addresses that this pass does not report no longer exist. The kernel may skip
+// neighbours, so missing ones must be read a second time (readNeighborsAgain). Changes are queued from before a pass
+// begins, and reported after it. So a change during the pass may be reported twice, but is never missed.
 //
 // A pass is read in parts, so that the event loop can do other work in between. The reader must not read any changes
 // until it has processed the whole pass.

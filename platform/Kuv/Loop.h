@@ -3,9 +3,9 @@
 // There is one loop and one clock. Each turn of the loop serves every readable descriptor once, and then the alarms
 // that are due.
 //
-// An alarm fires once for each time that is set. A time that is 0, past or present means the next turn: an alarm never
-// fires inside the call that sets it. If a due alarm is set to "now" again, it isn't postponed, so it fires even if it
-// is set in every turn.
+// An alarm fires once after a time is set. A new time replaces the old one. A time that is 0, past or present means the
+// next turn: an alarm never fires inside the call that sets it. If a due alarm is set to "now" again, it isn't
+// postponed, so it fires even if it is set in every turn.
 //
 // Times are monotonic seconds, and always greater than 1. Tests can stop the clock and set it by hand.
 #pragma once

@@ -13,8 +13,10 @@
 //   cells    64 bytes each: the number of the next cell, and 48 bytes of the block. The first cell also contains the
 //            block's size and checksum
 //
-// A new file is small. When it has as many rows as buckets, the rows are moved to a file with more buckets, which then
-// gets the old file's name. Readers notice this and open the new file, as they do when a new writer has created one.
+// A new file has buckets for the expected number of rows (MountInfo::capacity), at least 128. When it has as many rows
+// as buckets, the rows are moved to a file with more buckets, which then gets the old file's name. Readers notice this
+// and open the new file, as they do when a new writer has created one. From 262,144 buckets on, the blocks get longer
+// instead.
 //
 // The checksum includes the head, the bucket and the numbers of the cells, so damage to any of these is found, too.
 // Rows are sorted by the hashes of their keys, then by their keys. So their order does not depend on the number of

@@ -78,7 +78,7 @@ void Records::copyWritesState() {
 void Records::handleStateWritten() {
   siginfo_t end{};
   waitid(P_PIDFD, copy_.get(), &end, WEXITED);
-  if (end.si_code != CLD_EXITED || end.si_status != 0) TRACE(0, "the state is not whole: its writer has ended early");
+  if (end.si_code != CLD_EXITED || end.si_status != 0) TRACE(0, "the state is incomplete: its writer has ended early");
   copyEnds()->descriptorIs(-1);
   copy_ = {};
   next_.timeMinIs(0);

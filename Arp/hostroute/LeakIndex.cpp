@@ -14,7 +14,7 @@ std::vector<Kovnet::IpGenPrefix> LeakIndex::Prefixes::of(VrfId vrfId) const {
   return found;
 }
 
-std::vector<Kovnet::IpGenPrefix> LeakIndex::Prefixes::above(VrfId vrfId, IpGenAddr const& addr) const {
+std::vector<Kovnet::IpGenPrefix> LeakIndex::Prefixes::covering(VrfId vrfId, IpGenAddr const& addr) const {
   std::vector<IpGenPrefix> found;
   for (auto at = all_.lower_bound({vrfId, -255, {}}); at != all_.end() && std::get<VrfId>(*at) == vrfId;) {
     int const len = -std::get<int>(*at);
@@ -39,7 +39,7 @@ LeakIndex::LeakIndex(Inputs inputs) : in(std::move(inputs)) {
 void LeakIndex::handleLeak(Routing::DestVrfPrefix const& key) {
   auto const& [vrfId, prefix] = key;
   if (prefix.isNullPrefix() || prefix.af() != in.af)
-    return TRACE(1, "ignoring the leak of {} into vrfId {}: no prefix of {}", prefix, vrfId, in.af);
+    return TRACE(1, "ignoring the leak of {} into vrfId {}: not a valid {} prefix", prefix, vrfId, in.af);
   Routing::RouteLeakedToVrf leak;
   auto const found = in.connRouteLeakStatus->routeLeakedToVrfFind(key, leak);
   if (found != Quarm::Found::unreadable) into_.set(vrfId, prefix, found == Quarm::Found::yes);
@@ -48,12 +48,12 @@ void LeakIndex::handleLeak(Routing::DestVrfPrefix const& key) {
 bool LeakIndex::has(VrfId destination, IpGenPrefix const& prefix) const { return into_.has(destination, prefix); }
 std::vector<Kovnet::IpGenPrefix> LeakIndex::into(VrfId destination) const { return into_.of(destination); }
 std::vector<Kovnet::IpGenPrefix> LeakIndex::into(VrfId destination, IpGenAddr const& addr) const {
-  return into_.above(destination, addr);
+  return into_.covering(destination, addr);
 }
 
 std::vector<Vrf::VrfIdMap::VrfId> LeakIndex::destinations(VrfId source, IpGenAddr const& addr) const {
   std::vector<VrfId> found;
-  for (auto const& prefix : from_.above(source, addr)) {
+  for (auto const& prefix : from_.covering(source, addr)) {
     auto const leaked = connRouteLeakLocalStatus()->routeLeakedFromVrf({source, prefix});
     for (auto const vrfId : leaked->destVrfId()) found.push_back(vrfId);
   }

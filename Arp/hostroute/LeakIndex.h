@@ -49,7 +49,7 @@ class LeakIndex : public Kuv::StateMachine {
     void set(VrfId vrfId, IpGenPrefix const& prefix, bool there);
     bool has(VrfId vrfId, IpGenPrefix const& prefix) const { return all_.contains(entry(vrfId, prefix)); }
     std::vector<IpGenPrefix> of(VrfId vrfId) const;
-    std::vector<IpGenPrefix> above(VrfId vrfId, IpGenAddr const& addr) const;  // one lookup for each length in use
+    std::vector<IpGenPrefix> covering(VrfId vrfId, IpGenAddr const& addr) const;  // one lookup for each length in use
 
    private:
     using Entry = std::tuple<VrfId, int, IpGenPrefix>;

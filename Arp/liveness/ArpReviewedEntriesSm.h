@@ -1,10 +1,10 @@
 // Passes the neighbours that are already in the neighbour table to the state machines of a VRF.
 //
-// After a restart of the agent, the table still contains the neighbours of the last run, and it reports only changes.
-// So when both managers of the VRF have compared the table with the kernel, each of the VRF's entries is passed on as
-// if it had just been added. This is repeated when one of the VRF's monitors is replaced.
+// After a restart of the agent, the table still contains the neighbours of the last run, but new watchers are notified
+// only of changes. So when both managers of the VRF have compared the table with the kernel, each of the VRF's entries
+// is passed on as if it had just been added. This is repeated when one of the VRF's monitors is replaced.
 //
-// Managers that start before the VRF has its routes may take long to compare the table. With them, the entries are
+// Managers that start before the VRF has its routes may take long to compare the table. In that case, the entries are
 // passed on at once (waits is false), so that the neighbours age in the meantime.
 #pragma once
 

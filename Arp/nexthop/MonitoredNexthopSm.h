@@ -3,7 +3,7 @@
 // Each next hop in the VRF's monitored next-hop status has a monitor (MonitoredNexthopEntrySm.h). This state machine
 // restarts the monitor when the neighbour leaves the neighbour table, and stops it when the neighbour is configured. It
 // also gives the monitors access to the neighbour table, and sends their queries to the kernel and their probes to the
-// network. All of these use the neighbour's plain address (NexthopsOfNeighbor.h).
+// network. All of these use the neighbour's address without the kernel's interface index (NexthopsOfNeighbor.h).
 //
 // The next hops of the routing agent are monitored like all others. In addition, the routing agent gets a response for
 // each resolved one (RibNexthopSm.h).

@@ -58,7 +58,7 @@ struct HostRoute : testing::TestWithParam<bool> {
       sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus");
 };
 
-TEST_P(HostRoute, ComesAndGoesWithTheNeighbor) {
+TEST_P(HostRoute, ComesAndGoesWithTheNeighbour) {
   sw.vrfIs("blue");
   sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
   sw.port("blue", "Management1", "10.0.9.1/24");
@@ -216,7 +216,7 @@ TEST_P(HostRoute, OfIpv6IsCopiedAccordingToItsOwnLeakTable) {
   EXPECT_TRUE(routes.show({own}));
 }
 
-TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighborDoes) {
+TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighbourDoes) {
   for (VrfName const vrf : {"blue", "green", "red"}) sw.vrfIs(vrf);
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.port("blue", "Ethernet2", "10.0.2.1/24");
@@ -324,7 +324,7 @@ INSTANTIATE_TEST_SUITE_P(ByFib, HostRoute, testing::Values(false));
 
 struct HostRouteByFib : HostRoute {};
 
-TEST_P(HostRouteByFib, FollowsItsNeighborToAnotherRoute) {
+TEST_P(HostRouteByFib, FollowsItsNeighbourToAnotherRoute) {
   sw.port("default", "Ethernet1", "10.0.1.1/24");
   sw.start();
   sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
@@ -371,7 +371,7 @@ TEST_P(HostRouteByFib, IsNotWrittenAgainWhenTheRouteAboveItChanges) {
   EXPECT_EQ(routes.left, Lines());
 }
 
-TEST_P(HostRouteByFib, IsCopiedWhereTheVrfsOwnRouteNeedsTheNeighbor) {
+TEST_P(HostRouteByFib, IsCopiedWhereTheVrfsOwnRouteNeedsTheNeighbour) {
   for (VrfName const vrf : {"blue", "red"}) sw.vrfIs(vrf);
   sw.port("red", "Ethernet2", "10.0.2.1/24");
   auto const kept = sw.at<HostInject::HostInjectConfig>("routing/attached-host/config");

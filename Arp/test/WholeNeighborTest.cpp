@@ -7,7 +7,7 @@
 namespace Arp {
 namespace {
 
-TEST(Neighbor, ArrivesWithEveryField) {
+TEST(Neighbour, ArrivesWithEveryField) {
   Switch sw;
   sw.vrfIs("blue");
   auto const port = sw.port("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64");

@@ -79,7 +79,7 @@ VrfMirror::~VrfMirror() = default;
 void VrfMirror::publish() {
   auto& shared = *in.shared;
   kernelIs({.name = in.ns});
-  watch(kernel(), &Kuv::FileDescriptor::readable, [this] { feed_->readable(); });
+  watch(kernel(), &Kuv::FileDescriptor::readable, [this] { feed_->readChanges(); });
   watch(&work_, &Kovkit::Run::due, &VrfMirror::handleWork);
   watch(shared.services.sharedMemory, &KuvSharedMem::EntityManager::writeAgain, &VrfMirror::writeAgain);
   announce();
@@ -104,7 +104,7 @@ void VrfMirror::writeAgain() {
   if (!feed_) return;
   announce();
   routes_.writeAgain();
-  feed_->pass();
+  feed_->beginPass();
 }
 
 void VrfMirror::stop() {
@@ -153,7 +153,7 @@ void VrfMirror::handleWork() try {
   }
 } catch (std::exception const& failure) {
   TRACE(1, "vrf {} in {}: {}", in.name, in.ns, failure.what());
-  feed_->pass();
+  feed_->beginPass();
   work_.timeMinIs(Kuv::System::currentTime() + 1);
 }
 

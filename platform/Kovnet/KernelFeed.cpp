@@ -28,13 +28,13 @@ bool isIp(int family) { return family == AF_INET || family == AF_INET6; }
 
 KernelFeed::KernelFeed(NamespaceName const& ns, Sink& sink, int receiveBuffer)
     : sink_(sink), events_(netlink(ns, groups, receiveBuffer)), queries_(netlink(ns, 0, 0)), buffer_(datagram) {
-  pass();
+  beginPass();
 }
 
-void KernelFeed::readable() {
+void KernelFeed::readChanges() {
   for (int i = 0; i < most; ++i) {
     int left = recv(events_.get(), buffer_.data(), buffer_.size(), MSG_DONTWAIT);
-    if (left < 0 && errno == ENOBUFS) return pass();
+    if (left < 0 && errno == ENOBUFS) return beginPass();
     if (left < 0) return;
     for (auto const* next = reinterpret_cast<nlmsghdr const*>(buffer_.data()); isMessage(next, left);
          next = mnl_nlmsg_next(next, &left)) {
@@ -43,7 +43,7 @@ void KernelFeed::readable() {
   }
 }
 
-void KernelFeed::pass() {
+void KernelFeed::beginPass() {
   stale_ = true;
   kind_ = 0;
   requested_ = false;

@@ -41,7 +41,7 @@ struct KernelNeighbor {
 class KernelFeed {
  public:
   struct Sink {
-    virtual void passBegins() = 0;  // call readPass() until the pass is complete, and readable() only after that
+    virtual void passBegins() = 0;  // call readPass() until the pass is complete, and readChanges() only after that
     virtual void link(KernelLink const& link, bool present) = 0;
     virtual void address(KernelAddress const& address, bool present) = 0;
     virtual void neighbor(KernelNeighbor const& neighbor, bool present) = 0;
@@ -54,8 +54,8 @@ class KernelFeed {
   KernelFeed(NamespaceName const& ns, Sink& sink, int receiveBuffer = 16 << 20);
 
   int descriptor() const { return events_.get(); }  // watched by the event loop,
-  void readable();                                  // which calls this
-  void pass();                                      // begins another pass
+  void readChanges();                               // which calls this
+  void beginPass();                                 // begins another pass
   bool readPass();                                  // reads a part; false: the pass is complete. Throws Kuv::Errno
   void readNeighborsAgain() { kind_ = 2; }          // only after a complete pass
 

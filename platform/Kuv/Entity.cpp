@@ -102,7 +102,7 @@ void Entries::remove(Entry* entry) {
 }
 
 void Entries::clear() {
-  // One by one, because a removed entry may release objects that use this collection while they end.
+  // One by one, because destroying an entry may end objects that still use this collection.
   while (auto* const entry = first()) remove(entry);
 }
 
@@ -124,7 +124,7 @@ Birth::Birth(Member* home, Entry const* entry) {
 Birth::~Birth() { birthHome = nullptr; }
 
 namespace {
-Ptr<Entity> bear(ChildWanted const& wanted, Member* home, Entry const* entry = nullptr) {
+Ptr<Entity> createChild(ChildWanted const& wanted, Member* home, Entry const* entry = nullptr) {
   Ptr<Entity> child;
   holding(home->owner(), [&] {
     Birth const birth(home, entry);
@@ -134,14 +134,14 @@ Ptr<Entity> bear(ChildWanted const& wanted, Member* home, Entry const* entry = n
 }
 }  // namespace
 
-void leave(Entity& child) {
+void detach(Entity& child) {
   Ptr<Entity> const hold(&child);
   if (child.machine_) holding(child.parent(), [&] { child.end(); });
   child.home_ = nullptr;
   child.entry_ = nullptr;
 }
 
-void forsake(Entity& child) {
+void orphan(Entity& child) {
   if (auto* const owner = child.parent()) owner->ended_ = true;  // partly destroyed: its handlers must not run any more
   child.ended_ = true;
   child.home_ = nullptr;
@@ -156,18 +156,20 @@ void endMachines(Entity& child) {
   child.endMachinesInside();
 }
 
-void wantHome(Entity const& child, Member const* home) {
+void requireNoOwner(Entity const& child, Member const* home) {
   bool const isNew = child.home_ == home && !(child.entry_ && child.entry_->parent);
   REQUIRE(!child.home_ || isNew, "{} has an owner already", child.path());
 }
 
 void adopt(Entity& child, Member* home, Entry const* entry) {
-  wantHome(child, home);
+  requireNoOwner(child, home);
   child.home_ = home;
   child.entry_ = entry;
 }
 
-void refuseNull(char const* collection) { throw std::invalid_argument(collection); }
+void refuseNull(char const* collection) {
+  throw std::invalid_argument(String(collection) + ": an entry must not be null");
+}
 
 Kuv::Tree childTree(Entity const* child) { return child ? child->tree() : Kuv::Tree(); }
 
@@ -251,7 +253,7 @@ void Entity::end() {
   try {
     handleDestruction();
   } catch (std::exception const& failure) {
-    TRACE(0, "{}: its end failed: {}", path(), failure.what());
+    TRACE(0, "{}: cleanup failed: {}", path(), failure.what());
   }
   endMachinesInside();
 }
@@ -269,8 +271,8 @@ void Entity::lastUserGone() {
   childrenDelAll();
 }
 
-// A member that isn't declared by a macro has no owner. The exchanges prevent it from getting the owner of the member
-// that was declared last.
+// A member that isn't declared by a macro has no owner. std::exchange resets the declared owner, so that such a member
+// doesn't get the previous member's.
 Member::Member() : Member(std::exchange(Impl::declaredOwner, nullptr), std::exchange(Impl::declaredName, "")) {}
 
 Member::Member(Entity* owner, char const* name)
@@ -285,7 +287,7 @@ Collection::Collection(Entity* owner, char const* name, Impl::EntryType const& t
 Collection::~Collection() {
   if (entries_->type.child) {
     for (auto* entry = entries_->first(); entry; entry = entries_->next(entry))
-      Impl::forsake(*entries_->type.child(entry));
+      Impl::orphan(*entries_->type.child(entry));
   }
   entries_->clear();
 }
@@ -305,7 +307,7 @@ Impl::Cursor Collection::remove(void const* key) {
   if (!entry) return removed;
   Ptr<Entity> const holdOwner(type.child ? owner() : nullptr);
   entries_->remove(entry);
-  if (type.child) Impl::leave(*type.child(entry));
+  if (type.child) Impl::detach(*type.child(entry));
   void const* const what[] = {type.key(entry), type.value ? type.value(entry) : nullptr};
   fire(what);
   return removed;
@@ -319,7 +321,7 @@ Ptr<Entity> Collection::childIs(Impl::Entry const& place, Impl::ChildWanted cons
     if (Ptr<Entity> const child = type.child(there); wanted.keep(*child)) return child;
   }
   remove(key);
-  auto const child = Impl::bear(wanted, this, &place);
+  auto const child = Impl::createChild(wanted, this, &place);
   childPut(key, child);
   return child;
 }
@@ -329,12 +331,12 @@ void Collection::childPut(void const* key, Ptr<Entity> child) {
   auto const& type = entries_->type;
   auto const* const there = entries_->find(key);
   if (there && type.child(there) == child.get()) return;
-  Impl::wantHome(*child, this);
+  Impl::requireNoOwner(*child, this);
   Ptr<Entity> const holdOwner(owner());
   auto* const entry = type.entryFor(key, *child);
   Impl::Cursor const hold(entries_, entry);
   while (entries_->find(type.key(entry))) remove(type.key(entry));
-  if (Impl::isOver(*owner())) return Impl::leave(*child);
+  if (Impl::isOver(*owner())) return Impl::detach(*child);
   Impl::adopt(*child, this, entry);
   place(entry);
 }
@@ -405,30 +407,30 @@ void Collection::release() {
   while (auto* const entry = entries_->first()) {
     Impl::Cursor const hold(entries_, entry);
     entries_->remove(entry);
-    Impl::leave(*entries_->type.child(entry));
+    Impl::detach(*entries_->type.child(entry));
   }
 }
 
 ChildBase::~ChildBase() {
-  if (child_) Impl::forsake(*child_);
+  if (child_) Impl::orphan(*child_);
 }
 
 Ptr<Entity> ChildBase::childIs(Impl::ChildWanted const& wanted) {
   Ptr<Entity> const holdOwner(owner());
   if (auto const child = child_; child && wanted.keep(*child)) return child;
   childDel();
-  auto const child = Impl::bear(wanted, this);
+  auto const child = Impl::createChild(wanted, this);
   childPut(child);
   return child;
 }
 
 void ChildBase::childPut(Ptr<Entity> child) {
   if (child == child_) return;
-  if (child) Impl::wantHome(*child, this);
+  if (child) Impl::requireNoOwner(*child, this);
   Ptr<Entity> const holdOwner(owner());
   while (child_) childDel();
   if (!child) return;
-  if (Impl::isOver(*owner())) return Impl::leave(*child);
+  if (Impl::isOver(*owner())) return Impl::detach(*child);
   Impl::adopt(*child, this);
   child_ = child;
   tell(nullptr);
@@ -439,7 +441,7 @@ Ptr<Entity> ChildBase::childDel() {
   Ptr<Entity> old;
   old.swap(child_);
   if (!old) return old;
-  Impl::leave(*old);
+  Impl::detach(*old);
   tell(old.get());
   return old;
 }
@@ -458,7 +460,7 @@ void ChildBase::endMachines() {
 void ChildBase::release() {
   Ptr<Entity> child;
   child.swap(child_);
-  if (child) Impl::leave(*child);
+  if (child) Impl::detach(*child);
 }
 
 }  // namespace Kuv

@@ -171,10 +171,10 @@ class Birth {
   Birth(Birth const&) = delete;
   ~Birth();
 };
-void wantHome(Entity const& child, Member const* home);  // throws if the child already has an owner
+void requireNoOwner(Entity const& child, Member const* home);  // throws if the child already has an owner
 void adopt(Entity& child, Member* home, Entry const* entry = nullptr);
-void leave(Entity& child);         // called after its removal: ends a state machine
-void forsake(Entity& child);       // the constructor of its owner has failed
+void detach(Entity& child);        // called after its removal: ends a state machine
+void orphan(Entity& child);        // the constructor of its owner has failed
 void endMachines(Entity& child);   // ends the child if it is a state machine, otherwise those inside it
 bool isOver(Entity const& owner);  // an owner that has ended accepts no more children
 Tree childTree(Entity const* child);
@@ -182,7 +182,7 @@ Tree childTree(Entity const* child);
 // of it.
 Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Maker make);
 [[noreturn]] void refuseNull(char const* collection);
-template <class V> void wantValue(V const& value, char const* collection) {
+template <class V> void requireValue(V const& value, char const* collection) {
   if constexpr (isPtr<V>) {
     if (!value) refuseNull(collection);
   }
@@ -216,11 +216,11 @@ class Entity : public Pelmo::Node {
   friend class Member;
   friend class StateMachine;
   friend class Impl::Birth;
-  friend void Impl::leave(Entity&);
-  friend void Impl::forsake(Entity&);
+  friend void Impl::detach(Entity&);
+  friend void Impl::orphan(Entity&);
   friend bool Impl::isOver(Entity const&);
   friend void Impl::endMachines(Entity&);
-  friend void Impl::wantHome(Entity const&, Member const*);
+  friend void Impl::requireNoOwner(Entity const&, Member const*);
   friend void Impl::adopt(Entity&, Member*, Impl::Entry const*);
   void end();
   void endMachinesInside();
@@ -586,7 +586,7 @@ template <class K, class T> class Children : public Map<K, Ptr<T>> {
   KUV_LAZY bool x##Has(Key const& key) const { return x##_.has(key); }                  \
   KUV_LAZY void x##Is(Key const& key, Value value) { x##_.set(key, std::move(value)); } \
   __VA_OPT__(KUV_LAZY void x##Is(Value value) {                                         \
-    Kuv::Impl::wantValue(value, #x);                                                    \
+    Kuv::Impl::requireValue(value, #x);                                                 \
     Key const key = value __VA_ARGS__;                                                  \
     x##_.set(key, std::move(value));                                                    \
   })                                                                                    \

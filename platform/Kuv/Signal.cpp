@@ -10,7 +10,7 @@ void call(Watcher& watcher, void const* const* what) {
   try {
     watcher.call(what);
   } catch (std::exception const& failure) {
-    TRACE(0, "a reaction ended: {}", failure.what());
+    TRACE(0, "a change handler failed: {}", failure.what());
   }
 }
 }  // namespace

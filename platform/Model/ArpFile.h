@@ -15,6 +15,8 @@ namespace Arp {
 namespace File {
 using namespace Model;
 
+// fileLog... writes the file, fileRestore... restores its neighbours. Names with Arp concern only IPv4, those with
+// Neighbor only IPv6, the others both. fileRestoreZdu is for a hitless reload.
 enum class Mode : U8 {
   fileLog,
   fileRestore,

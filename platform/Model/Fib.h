@@ -2,7 +2,8 @@
 //
 // A route refers to its forwarding entry (FEC) by id. The forwarding entry lists the vias, each with a next hop and an
 // interface. A route for which isInvalid() returns true counts as no route. The default value, which a failed lookup
-// returns, is such a route. Connected routes are in tables of their own, together with their interfaces.
+// returns, is such a route. Connected routes are in tables of their own, together with their interfaces. These tables
+// can also contain "under" routes, which the agent treats like connected ones.
 #pragma once
 
 #include "Model/Model.h"

@@ -285,7 +285,8 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
     if (unsigned const emptied = old->repair()) TRACE(0, "{}: {} damaged blocks, their rows are gone", path, emptied);
     if (found.buckets >= buckets) return old;
   }
-  if (!old && found.state != State::absent) TRACE(0, "{}: it holds other rows, or is damaged; it begins anew", path);
+  if (!old && found.state != State::absent)
+    TRACE(0, "{}: it holds other rows, or is damaged; it is created again", path);
 
   if (old) {
     auto wider = old->moveTo(buckets);

@@ -32,7 +32,7 @@ String contentOf(String const& text) {
   return found;
 }
 
-TEST(CacheFile, SkipsWhatIsNoNeighborAndStopsAtMalformedLines) {
+TEST(CacheFile, SkipsWhatIsNoNeighbourAndStopsAtMalformedLines) {
   String const none = "00:00:00:00:00:00", mac = "02:00:00:00:00:09", last = "\nEthernet9 10.0.9.9";
   String const nine = "Ethernet9 10.0.9.9 " + none + ";", two = "Ethernet1 10.0.1.2 ";
   String comments;

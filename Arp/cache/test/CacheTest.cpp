@@ -91,7 +91,7 @@ struct Cache : testing::Test {
   }
 };
 
-TEST_F(Cache, AfterARebootTheNeighborsOfTheLastSaveAreBack) {
+TEST_F(Cache, AfterARebootTheNeighboursOfTheLastSaveAreBack) {
   start();
   saveAll();
   reboot();
@@ -142,7 +142,7 @@ TEST_F(Cache, OnlyTheEnabledFamilyIsRestored) {
   EXPECT_TRUE(sw.shows({all[1], all[3], all[4]}));
 }
 
-TEST_F(Cache, ARebootDuringTheRestoreLosesNoNeighbor) {
+TEST_F(Cache, ARebootDuringTheRestoreLosesNoNeighbour) {
   start();
   saveAll();
   sw.in("blue").ip("address flush dev Ethernet2");
@@ -161,7 +161,7 @@ TEST_F(Cache, ARebootDuringTheRestoreLosesNoNeighbor) {
   EXPECT_TRUE(sw.shows(now));
 }
 
-TEST_F(Cache, RestoredNeighborsAreRefreshedHoweverTheRunEnds) {
+TEST_F(Cache, RestoredNeighboursAreRefreshedHoweverTheRunEnds) {
   std::ofstream(directory + "client") << "Ethernet1 10.0.1.2 " << mac2 << "\n";
   auto const request = client("client")->fileEntryIs(directory + "client", Mode::fileRestore, 60);
   request->opCountInc();
@@ -271,7 +271,7 @@ TEST_F(Cache, WritesFilesForClients) {
   EXPECT_FALSE(status()->opCountHas(file));
 }
 
-TEST_F(Cache, AnOpCountIsCompleteOnlyWhenTheFileHasAllNeighborsOfThatTime) {
+TEST_F(Cache, AnOpCountIsCompleteOnlyWhenTheFileHasAllNeighboursOfThatTime) {
   start();
   learn();
   ASSERT_TRUE(sw.shows(all));

@@ -65,7 +65,7 @@ Lines told(std::vector<Frame> const& frames) {  // "reply 10.0.3.1 to 10.0.3.9",
   return lines;
 }
 
-TEST_F(HitlessReload, AddressesAreAnnouncedAtShutdownAndNeighborsRestoredAtBoot) {
+TEST_F(HitlessReload, AddressesAreAnnouncedAtShutdownAndNeighboursRestoredAtBoot) {
   start();
   learn();
   ASSERT_TRUE(sw.comes([&] { return boot->in.completion->complete(); }))
@@ -109,7 +109,7 @@ TEST_F(HitlessReload, TheBootStageEndsInTimeAndLogsHowManyAreMissing) {
   EXPECT_NE(logged[0].find("Failed to restore state for 2 ARP and IPv6 Neighbor entries"), String::npos) << logged[0];
 }
 
-TEST_F(HitlessReload, AShutdownDuringTheRestoreLosesNoNeighbor) {
+TEST_F(HitlessReload, AShutdownDuringTheRestoreLosesNoNeighbour) {
   String const saved = "Ethernet3 10.0.3.9 02:00:00:00:00:09\nEthernet7 10.0.7.9 02:00:00:00:00:09\n";
   std::ofstream(savedFile) << saved;
   start();

@@ -65,7 +65,7 @@ struct Boot {
   }
 };
 
-TEST(ArpPersistSm, DecidesOnceABootWhatIsRestored) {
+TEST(ArpPersistSm, DecidesOncePerBootWhatToRestore) {
   String const writes = "cache fileLog 0 #1; ";
   struct Case {
     String flags, before;

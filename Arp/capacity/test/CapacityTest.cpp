@@ -96,7 +96,7 @@ struct Capacity : testing::Test {
 using Log = std::vector<String>;
 using Count = std::set<int>;
 
-TEST_F(Capacity, NeighborsBeyondTheCapacityAreDeletedFromTheKernel) {
+TEST_F(Capacity, NeighboursBeyondTheCapacityAreDeletedFromTheKernel) {
   for (int i = 1; i <= 5; ++i) learned(i);
   capacityIs("Ethernet1", {{3}});
   pass();
@@ -124,7 +124,7 @@ TEST_F(Capacity, NeighborsBeyondTheCapacityAreDeletedFromTheKernel) {
   EXPECT_EQ(kernel.deletions, 2);
 }
 
-TEST_F(Capacity, ANewCapacityIsLoggedAndDeletesNoNeighbor) {
+TEST_F(Capacity, ANewCapacityIsLoggedAndDeletesNoNeighbour) {
   for (int i = 1; i <= 7; ++i) learned(i);
   struct Case {
     std::optional<ArpCacheCapacity> capacity;
@@ -147,7 +147,7 @@ TEST_F(Capacity, ANewCapacityIsLoggedAndDeletesNoNeighbor) {
   EXPECT_EQ(kernel.deletions, 0);
 }
 
-TEST_F(Capacity, ConfiguredNeighborsAndNextHopsAreNeitherCountedNorDeleted) {
+TEST_F(Capacity, ConfiguredNeighboursAndNextHopsAreNeitherCountedNorDeleted) {
   learned(1, et1, true);
   nextHops->nextHopIs({ip(2), et1});
   learned(2);
@@ -191,7 +191,7 @@ TEST_F(Capacity, LinkLocalNextHopsAreKnownInBothForms) {
   EXPECT_EQ(kernel.deletions, 0);
 }
 
-TEST_F(Capacity, NoMoreNeighborsAreDeletedWithoutALimit) {
+TEST_F(Capacity, NoMoreNeighboursAreDeletedWithoutALimit) {
   capacityIs("Ethernet1", {{0}});
   capacityIs("Ethernet2", {{0}});
   pass();
@@ -309,7 +309,7 @@ TEST_F(Capacity, EveryCountEqualsTheTable) {
 }
 
 // The kernel itself deletes neighbours, for example when their link goes down or is deleted.
-TEST(NetlinkHelper, ANeighborThatIsAlreadyGoneIsNoError) {
+TEST(NetlinkHelper, ANeighbourThatIsAlreadyGoneIsNoError) {
   Pelmo::Descriptor const socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE));
   Pelmo::TraceCapture const traces;
   for (U32 const ifIndex : {1, 999'999}) Pelmo::make<NetlinkHelper>()->neighborDelete(socket.get(), ifIndex, ip(2));

@@ -287,7 +287,7 @@ struct World {
 
 struct Random : testing::TestWithParam<unsigned> {};
 
-TEST_P(Random, HostRoutesMatchNeighborsRoutesLeaksAndSettings) {
+TEST_P(Random, HostRoutesMatchNeighboursRoutesLeaksAndSettings) {
   World world(GetParam());
   world.start();
   for (auto& vrf : world.vrfs) world.begin(vrf);

@@ -87,7 +87,7 @@ InputConfigEntry entry(U8 source, IntfId intf = none, IpGenAddr const& addr = ad
   return {.addr = addr, .intfId = intf, .ethAddr = mac, .source = source, .type = type};
 }
 
-TEST_F(Pipeline, NeighborsMoveWithTheirInterface) {
+TEST_F(Pipeline, NeighboursMoveWithTheirInterface) {
   intfs->intfStatusIs(ethernet1)->vrfIs("red");
   neighbors->interfaceIs(ethernet1)->v4NeighborIs(address, mac);
   start();
@@ -134,7 +134,7 @@ TEST_F(Pipeline, IgnoresWritersWithoutASource) {
 }
 
 // While any writer configures a neighbour, the neighbour never leaves the output, whatever happens to the writers.
-TEST_F(Pipeline, KeepsNeighborsThatAreStillConfigured) {
+TEST_F(Pipeline, KeepsNeighboursThatAreStillConfigured) {
   IpGenAddr const goes("10.0.0.1"), stays("10.0.0.2"), comes("10.0.0.3");
   start();
   auto const fill = [&](Ptr<InputConfig> const& config, std::vector<IpGenAddr> const& addrs) {

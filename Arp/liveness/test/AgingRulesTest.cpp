@@ -17,7 +17,7 @@ IpGenAddr const v4("10.0.0.1"), v6("2001:db8::1");
 // The neighbour never answers. When its timeout expires, the kernel is queried, and a second later the neighbour is
 // probed. The expected times allow for the ticks: a tick can be late by 2 % of the shortest timeout, and it subtracts
 // all the time since the last tick, even from a timeout that has just been shortened.
-TEST(AgingRules, ANeighborIsProbedWhenItsTimeoutIsOver) {
+TEST(AgingRules, ANeighbourIsProbedWhenItsTimeoutIsOver) {
   using Change = std::function<void(Bed&, IntfId)>;
   auto const nothing = [](Bed&, IntfId) {};
   auto const reachable = [](Bed& bed, IntfId intfId) {
@@ -120,7 +120,7 @@ TEST(AgingRules, ARefreshIgnoresEarlierConfirmations) {
   EXPECT_FALSE(bed.kernel.contains({bed.intf(1), v4}));
 }
 
-TEST(AgingRules, ANeighborThatCannotBeProbedDoesNotDelayOthers) {
+TEST(AgingRules, ANeighbourThatCannotBeProbedDoesNotDelayOthers) {
   Bed bed;
   for (U32 i = 0; i < 100; ++i) bed.add(bed.intf(1), IpGenAddr(Kuv::format("10.0.0.{}", i)), i % 2);
   Bed::Place const first{bed.intf(1), IpGenAddr("10.0.0.0")};
@@ -134,7 +134,7 @@ TEST(AgingRules, ANeighborThatCannotBeProbedDoesNotDelayOthers) {
 }
 
 // The kernel learns the neighbour again before the neighbour table has changed.
-TEST(AgingRules, ANeighborThatReturnsAtOnceIsNotDeletedAgain) {
+TEST(AgingRules, ANeighbourThatReturnsAtOnceIsNotDeletedAgain) {
   Bed bed;
   Bed::Place const place{bed.intf(1), IpGenAddr("10.0.0.1")};
   bed.add(place.first, place.second, false);
@@ -220,7 +220,7 @@ TEST(Confirmations, AnswersToAnEarlierQueryCauseNoProbe) {
 
 // While the kernel doesn't consider the neighbour reachable, an IPv6 neighbour is probed again. An IPv4 neighbour has
 // answered, so its timeout just restarts.
-TEST(Confirmations, ARefreshIsReportedOnlyWhenTheNeighborIsReachable) {
+TEST(Confirmations, ARefreshIsReportedOnlyWhenTheNeighbourIsReachable) {
   for (auto const& addr : {v4, v6}) {
     for (U16 const kernelState : {NUD_STALE, NUD_REACHABLE}) {
       SCOPED_TRACE(Kuv::format("{} {}", addr, kernelState));

@@ -44,7 +44,7 @@ struct Aging : WithEitherEngine {
   }
 };
 
-TEST_P(Aging, SilentNeighborsAreDeletedAndLivingOnesAreNotProbed) {
+TEST_P(Aging, SilentNeighboursAreDeletedAndLivingOnesAreNotProbed) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   timeoutsAre(10);
   sw.start();
@@ -86,7 +86,7 @@ TEST_P(Aging, SilentNeighborsAreDeletedAndLivingOnesAreNotProbed) {
 }
 
 // The kernel keeps the neighbors of an interface that loses its addresses.
-TEST_P(Aging, NeighborsAreDeletedWhenTheInterfaceLosesItsAddresses) {
+TEST_P(Aging, NeighboursAreDeletedWhenTheInterfaceLosesItsAddresses) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
   timeoutsAre(10);
   sw.start();
@@ -124,7 +124,7 @@ TEST_P(Aging, ContinuesWhereverReadingStops) {
 }
 
 // A host that answers its probes stays, also after its MAC has changed.
-TEST_P(Aging, ForcedPeriodicRefreshProbesALivingNeighborOncePerTimeout) {
+TEST_P(Aging, ForcedPeriodicRefreshProbesALivingNeighbourOncePerTimeout) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   timeoutsAre(10);
   config()->arpIntfConfig("Ethernet2")->forcedPeriodicRefreshV4Is(true);
@@ -150,7 +150,7 @@ TEST_P(Aging, ForcedPeriodicRefreshProbesALivingNeighborOncePerTimeout) {
 }
 
 // Queries and probes need a socket each, and so a free descriptor.
-TEST_P(Aging, NoNeighborIsDeletedWhileNoDescriptorIsFree) {
+TEST_P(Aging, NoNeighbourIsDeletedWhileNoDescriptorIsFree) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24 10.0.2.10/24");
   timeoutsAre(10);
   sw.start();
@@ -176,7 +176,7 @@ TEST_P(Aging, NoNeighborIsDeletedWhileNoDescriptorIsFree) {
 }
 
 // A standby's kernel may have outdated neighbours, so all of them are checked.
-TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighborOnce) {
+TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighbourOnce) {
   Host& host = sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24 2001:db8::9/64");
   host.answersForAll("10.0.2.128/25");
   sw.at<InputStatus>("arp/input/status")->vrfIs("blue");

@@ -40,7 +40,7 @@ struct Probes : testing::Test {
   }
 };
 
-TEST_F(Probes, ComeFromTheAddressThatTheNeighborKnows) {
+TEST_F(Probes, ComeFromTheAddressThatTheNeighbourKnows) {
   auto const own = port.mac;
   struct Case {
     char const *target, *from;

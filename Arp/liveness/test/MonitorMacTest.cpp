@@ -52,7 +52,7 @@ struct BehindPorts : WithEitherEngine {
 };
 std::set<String> const all{"10.0.10.2", "2001:db8::2", "10.0.10.3"};
 
-TEST_P(BehindPorts, NeighborsAreDeletedWithTheirMacOrPort) {
+TEST_P(BehindPorts, NeighboursAreDeletedWithTheirMacOrPort) {
   hostDel(macA);
   ASSERT_TRUE(shows({"10.0.10.3"}));
   EXPECT_FALSE(sw.inKernel("blue", "10.0.10.2", macA));
@@ -72,7 +72,7 @@ TEST_P(BehindPorts, NeighborsAreDeletedWithTheirMacOrPort) {
   ASSERT_TRUE(shows({}));
 }
 
-TEST_P(BehindPorts, NeighborsStayIfThePortIsBackAtOnceOrTheyAreConfigured) {
+TEST_P(BehindPorts, NeighboursStayIfThePortIsBackAtOnceOrTheyAreConfigured) {
   auto const port = boost::static_pointer_cast<Interface::IntfStatus>(
       sw.agent->mounts()->intfStatusAll()->intfStatus(IntfId("Ethernet5")));
   port->operStatusIs(Interface::OperStatus::down);

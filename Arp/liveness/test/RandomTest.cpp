@@ -78,7 +78,7 @@ struct Random : testing::TestWithParam<int>, Bed {
   }
 };
 
-TEST_P(Random, SilentNeighborsAreDeletedAndLivingOnesStay) {
+TEST_P(Random, SilentNeighboursAreDeletedAndLivingOnesStay) {
   limit->sentRateLimitMaxIs(GetParam() % 3 ? 20 : 1000);
   if (GetParam() % 2) clock->stepIs(1e-6);
   for (int i = 0; i < 600 && !HasFailure(); ++i) {

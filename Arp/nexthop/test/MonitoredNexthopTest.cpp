@@ -46,7 +46,7 @@ TEST_F(MonitoredNexthops, ASilentNextHopIsQueriedLessAndLessOften) {
   EXPECT_EQ(steps(), Times());
 }
 
-TEST_F(MonitoredNexthops, ANextHopIsQueriedAgainWhenItsNeighborIsRemoved) {
+TEST_F(MonitoredNexthops, ANextHopIsQueriedAgainWhenItsNeighbourIsRemoved) {
   for (Entry const& nexthop : {host, Entry{IpGenAddr("2001:db8::9"), e2}, Entry{IpGenAddr("fe80::9"), e2},
                                Entry{IpGenAddr("fe80:0:2::9"), e2}}) {
     SCOPED_TRACE(nexthop.ipGenAddr.stringValue());
@@ -77,7 +77,7 @@ TEST_F(MonitoredNexthops, OneLinkLocalAddressOnTwoInterfacesIsTwoHosts) {
   EXPECT_EQ(blue.kernel->asked, (Steps{{10, "fe80::9 on 2"}}));
 }
 
-TEST_F(MonitoredNexthops, AConfiguredNeighborIsNotQueried) {
+TEST_F(MonitoredNexthops, AConfiguredNeighbourIsNotQueried) {
   IntfId const anyIntf;
   struct Case {
     Entry nexthop, neighbor;
@@ -174,7 +174,7 @@ struct RibNexthops : MonitoredNexthops {
   }
 };
 
-TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighborIsKnown) {
+TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighbourIsKnown) {
   Entry const moved{host.ipGenAddr, e3}, loopback{IpGenAddr("127.0.0.9"), e2}, indexed{IpGenAddr("fe80:0:2::9"), e2};
   Entry const linkLocal{IpGenAddr("fe80::9"), e2}, elsewhere{linkLocal.ipGenAddr, e3};
   Ptr<Arp::RibNextHop::RequestSet> set;

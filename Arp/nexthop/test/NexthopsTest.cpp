@@ -75,7 +75,7 @@ TEST_F(Nexthops, AreResolvedAlsoWhileTheVrfWaitsForItsRoutes) {
   }
 }
 
-TEST_F(Nexthops, ARaisedTriggerRefreshesTheNeighborOnTheWire) {
+TEST_F(Nexthops, ARaisedTriggerRefreshesTheNeighbourOnTheWire) {
   sw.start();
   for (auto const& nexthop : {host, host6, indexed}) {
     auto const neighbor = nexthop == indexed ? plain : nexthop;
@@ -96,7 +96,7 @@ TEST_F(Nexthops, ARaisedTriggerRefreshesTheNeighborOnTheWire) {
   }
 }
 
-TEST_F(Nexthops, AConfiguredNeighborKeepsItsMac) {
+TEST_F(Nexthops, AConfiguredNeighbourKeepsItsMac) {
   String const mac = "02:00:00:00:00:07";
   NexthopEntry const silent{IpGenAddr("10.0.2.7"), host.intfId};
   sw.start();

@@ -10,7 +10,7 @@ namespace Arp {
 namespace {
 using Kovnet::IntfId, Kovnet::IpGenAddr;
 
-TEST(PrefixAddrSet, AnAddressGoesWithItsLastInterface) {
+TEST(PrefixAddrSet, AnAddressIsDeletedWithItsLastInterface) {
   auto const set = Pelmo::make<PrefixAddrSet>();
   IpGenAddr const addr("10.0.0.5"), absent("10.0.0.6");
   for (auto const* intf : {"Ethernet2", "Ethernet1", "Ethernet2"}) {
@@ -65,7 +65,7 @@ TEST(Fec, MissingViasReadAsEmptyOnes) {
       {gaps, fec(0, {none, none, a, none}), true, 0},
       {gaps, fec(0, {a}), false, -1},
       {reset, fec(0, {none}), true, 0},
-      {reset, Fec(), false, 0},  // it has had vias
+      {reset, Fec(), false, 0},  // unequal only because `reset` once had a via
       {fec(1, {a}), fec(2, {}), false, -1},
       {fec(1, {a}, 1), fec(1, {a}, 2), false, -1},
       {fec(1, {a}, 2), fec(1, {a, a}, 1), false, -1},

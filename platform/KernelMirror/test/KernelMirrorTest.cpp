@@ -20,7 +20,7 @@ struct Mirrored : testing::Test {
   }
   ~Mirrored() override { Services::current() = {}; }
 
-  Ptr<KernelMirror> mirrored(int receiveBuffer = 1 << 20) {  // starts a mirror, which serves the existing VRFs
+  Ptr<KernelMirror> startMirror(int receiveBuffer = 1 << 20) {  // starts a mirror, which serves the existing VRFs
     auto const mirror = Pelmo::make<KernelMirror>(services, receiveBuffer);
     Kuv::activityManager().pass(0);
     return mirror;
@@ -34,7 +34,7 @@ struct Mirrored : testing::Test {
     entity<Ip::AllVrfStatusLocal>("cell/0/ip/vrf/status/local")->vrfIs(name)->networkNamespaceIs(ns);
   }
   // Advances the test's clock, second by second, until the condition holds. The kernel's clock is not affected.
-  template <class Condition> static bool comes(Condition holds) {
+  template <class Condition> static bool eventually(Condition holds) {
     return Net::eventually([&] {
       Kuv::activityManager().pass(1);
       return holds();
@@ -52,7 +52,7 @@ struct Mirrored : testing::Test {
 TEST_F(Mirrored, AnInterfaceIsPublishedAndRemovedEverywhere) {
   Namespace const blue("blue"), host("host");
   entity<Ip::Config>("ip/config")->ipIntfConfigIs(ethernet2)->proxyArpEnabledIs(true);  // an operator's setting
-  auto const mirror = mirrored();
+  auto const mirror = startMirror();
   auto const port = Net::cable({blue, "Ethernet2", "10.0.2.1/24 10.0.2.3/24 2001:db8::1/64"}, {host, "eth0"}).first;
   blue.ip("neigh add 10.0.2.2 lladdr 02:00:00:00:00:02 dev Ethernet2");
   blue.ip("neigh add 2001:db8::2 lladdr 02:00:00:00:00:02 dev Ethernet2 nud reachable");
@@ -62,15 +62,15 @@ TEST_F(Mirrored, AnInterfaceIsPublishedAndRemovedEverywhere) {
   blue.settingIs("ipv6/conf/Ethernet2/dad_transmits", "10000");
   blue.ip("address add 2001:db8:7::1/64 dev Ethernet2");
   blue.ip("neigh add 10.0.2.4 lladdr 02:00:00:00:00:04 dev Ethernet2");
-  ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 2; }));
+  ASSERT_TRUE(eventually([&] { return neighbors->arpEntry().size() == 2; }));
   EXPECT_FALSE(ip6->intf(ethernet2)->addrHas(Ip6AddrWithMask("2001:db8:7::1/64")));
   blue.ip("neigh del 10.0.2.4 dev Ethernet2");
   blue.ip("address del 2001:db8:7::1/64 dev Ethernet2");
 
   auto const nsId = nsMap->nsMap({{"blue"}}).nsId;
   EXPECT_NE(nsId, 0u);
-  ASSERT_TRUE(comes([&] { return neighbors->neighborEntry().size() == 1; }));
-  ASSERT_TRUE(comes([&] { return eth->intfStatus(ethernet2)->operStatus() == Interface::OperStatus::up; }));
+  ASSERT_TRUE(eventually([&] { return neighbors->neighborEntry().size() == 1; }));
+  ASSERT_TRUE(eventually([&] { return eth->intfStatus(ethernet2)->operStatus() == Interface::OperStatus::up; }));
   EXPECT_EQ(eth->intfStatus(ethernet2)->deviceName(), "Ethernet2");
   EXPECT_EQ(eth->intfStatus(ethernet2)->routedAddr(), port.mac);
   for (auto const* path : {"interface/status/all", "cell/0/interface/status/local"}) {
@@ -109,13 +109,13 @@ TEST_F(Mirrored, AnInterfaceIsPublishedAndRemovedEverywhere) {
   // The kernel sends no message when it deletes the IPv4 route of a link that goes down.
   auto const changes = kernel->interface(port.ifIndex).changeCount;
   blue.ip("link set Ethernet2 down");
-  ASSERT_TRUE(comes([&] { return !connected->routeHas(prefix); }));
+  ASSERT_TRUE(eventually([&] { return !connected->routeHas(prefix); }));
   EXPECT_GT(kernel->interface(port.ifIndex).changeCount, changes);
   EXPECT_TRUE(routes->route(prefix).isInvalid());
   EXPECT_TRUE(ip->ipIntfStatusHas(ethernet2));
 
   blue.ip("link delete Ethernet2");
-  ASSERT_TRUE(comes([&] { return kernel->interface().size() == 1; }));  // the loopback
+  ASSERT_TRUE(eventually([&] { return kernel->interface().size() == 1; }));  // the loopback
   EXPECT_EQ(neighbors->json(), R"({"arpEntry":{},"neighborEntry":{}})");
   EXPECT_FALSE(eth->intfStatusHas(ethernet2));
   EXPECT_FALSE(entity<Interface::AllIntfStatusDir>("interface/status/all")->intfStatusHas(ethernet2));
@@ -128,7 +128,7 @@ TEST_F(Mirrored, AnInterfaceIsPublishedAndRemovedEverywhere) {
 }
 
 TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceExists) {
-  auto const mirror = mirrored();
+  auto const mirror = startMirror();
   auto const names = entity<Vrf::VrfIdMap::NameToIdMapWrapper>("cell/0/vrf/vrfNameStatus")->nameToIdMap();
   auto const ready = entity<Kuv::Dir>("cell/0/routing/fibReady");
   EXPECT_TRUE(nsMap->nsMapHas({{"default"}}));
@@ -143,12 +143,12 @@ TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceExists) {
       EXPECT_EQ(neighbors->arpEntry().size(), nsMap->nsMapHas({{"blue"}}));
       EXPECT_EQ(nsMap->nsMapHas({{"blue"}}), ready->entity<TormelReady::FibReady>("blue") != nullptr);
     });
-    ASSERT_TRUE(comes([&] { return nsMap->nsMapHas({{"blue"}}); }));
+    ASSERT_TRUE(eventually([&] { return nsMap->nsMapHas({{"blue"}}); }));
     EXPECT_GT(nsMap->nsMap({{"blue"}}).nsId, lastNsId);
     lastNsId = nsMap->nsMap({{"blue"}}).nsId;
     EXPECT_EQ(names->vrfNameToId("blue"), 1u);  // a VRF that is added again keeps its id
     Net::ip("netns delete blue");
-    ASSERT_TRUE(comes([&] { return !nsMap->nsMapHas({{"blue"}}); }));
+    ASSERT_TRUE(eventually([&] { return !nsMap->nsMapHas({{"blue"}}); }));
     EXPECT_TRUE(neighbors->arpEntry().empty());
     EXPECT_FALSE(eth->intfStatusHas(ethernet2) || names->vrfNameToIdHas("blue") || ready->entityPtrHas("blue"));
     EXPECT_TRUE(table<KernelNetInfo::Status>("kni/ns/blue/status")->interface().empty());
@@ -156,26 +156,26 @@ TEST_F(Mirrored, AVrfIsServedWhileItsNamespaceExists) {
   }
 }
 
-TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndIsTheFirstDeviceOfItsName) {
+TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndOnlyTheFirstDeviceOfANameIsServed) {
   Namespace const blue("blue"), host("host");
-  auto const mirror = mirrored();
+  auto const mirror = startMirror();
   auto const vrfOf = [&](IntfId id) {
     auto const status = entity<L3::Intf::StatusDir>("l3/intf/status")->intfStatus(id);
     return status ? status->vrf() : VrfName();
   };
   Pelmo::TraceCapture const capture;
   Net::ip("link add Ethernet1 type veth peer name other1");
-  ASSERT_TRUE(comes([&] { return vrfOf(ethernet1) == "default"; }));
+  ASSERT_TRUE(eventually([&] { return vrfOf(ethernet1) == "default"; }));
   blue.ip("link add Ethernet1 type veth peer name other1");
   blue.ip("link set Ethernet1 up");
   blue.ip("link add Ethernet2 type veth peer name other2");
-  ASSERT_TRUE(comes([&] { return vrfOf(ethernet2) == "blue"; }));
+  ASSERT_TRUE(eventually([&] { return vrfOf(ethernet2) == "blue"; }));
   EXPECT_EQ(vrfOf(ethernet1), "default");
   Net::ip("link set Ethernet1 name Ethernet9");
-  ASSERT_TRUE(comes([&] { return vrfOf(ethernet1) == "blue"; }));
+  ASSERT_TRUE(eventually([&] { return vrfOf(ethernet1) == "blue"; }));
   EXPECT_EQ(vrfOf(IntfId("Ethernet9")), "default");
   Net::ip("link set Ethernet9 netns blue");
-  ASSERT_TRUE(comes([&] { return vrfOf(IntfId("Ethernet9")) == "blue"; }));
+  ASSERT_TRUE(eventually([&] { return vrfOf(IntfId("Ethernet9")) == "blue"; }));
   EXPECT_EQ(eth->intfStatus().size(), 3u);
   std::vector<String> told;  // not for Ethernet9: either VRF may be the first to report its move
   for (auto const& record : capture.records) {
@@ -208,8 +208,8 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
     all[i]->ip("link set Ethernet" + std::to_string(i + 1) + " up");
   }
   blue.ip("link add Ethernet9 type veth peer name spare");
-  auto const mirror = mirrored(8192);
-  ASSERT_TRUE(comes([&] { return eth->intfStatusHas(IntfId("Ethernet9")); }));
+  auto const mirror = startMirror(8192);
+  ASSERT_TRUE(eventually([&] { return eth->intfStatusHas(IntfId("Ethernet9")); }));
   auto const changes = [&] {
     U32 sum = 0;
     for (auto const* ns : all)
@@ -218,12 +218,12 @@ TEST_F(Mirrored, TheTablesEqualTheKernelsAfterEventsWereLost) {
   };
   auto const before = changes();
   for (auto const* ns : all) batch(*ns, "add", 1);
-  ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 3 * count; }));
+  ASSERT_TRUE(eventually([&] { return neighbors->arpEntry().size() == 3 * count; }));
   for (auto const* ns : all) batch(*ns, "del", 2);
   blue.ip("link del Ethernet9");
-  ASSERT_TRUE(comes([&] { return neighbors->arpEntry().size() == 3 * count / 2; }));
+  ASSERT_TRUE(eventually([&] { return neighbors->arpEntry().size() == 3 * count / 2; }));
   EXPECT_GT(changes(), before);  // events were really lost
-  EXPECT_TRUE(comes([&] { return !eth->intfStatusHas(IntfId("Ethernet9")); }));
+  EXPECT_TRUE(eventually([&] { return !eth->intfStatusHas(IntfId("Ethernet9")); }));
 
   std::set<String> mirrored, kernel;
   for (auto const& [key, row] : neighbors->arpEntry()) {

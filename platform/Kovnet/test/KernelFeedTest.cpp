@@ -51,7 +51,7 @@ struct KernelFeedTest : testing::Test {
       if (std::exchange(mirror.passing, false)) {
         while (feed.readPass()) continue;
       } else {
-        feed.readable();
+        feed.readChanges();
       }
     } while (mirror.passing || poll(&descriptor, 1, 0) > 0);
   }
@@ -115,8 +115,8 @@ TEST_F(KernelFeedTest, FollowsEveryChange) {
   EXPECT_EQ(mirror.passes, 1);  // everything came from events, without a second pass
 }
 
-// When an address goes that the kernel has reported already, it passes over another one.
-TEST_F(KernelFeedTest, MissesNoAddressWhenOneGoesDuringThePass) {
+// If an address that the kernel has already reported is deleted during the pass, the kernel skips another one.
+TEST_F(KernelFeedTest, MissesNoAddressWhenOneIsDeletedDuringThePass) {
   std::ofstream batch("/tmp/addresses");
   for (int i = 0; i < 2000; ++i) batch << Kuv::format("address add 10.1.{}.{}/32 dev et1\n", i / 200, i % 200);
   batch.close();

@@ -10,16 +10,16 @@
 namespace Kovnet {
 namespace {
 
-ino_t where() {
+ino_t currentNamespace() {
   struct stat status {};
   stat("/proc/thread-self/ns/net", &status);
   return status.st_ino;
 }
 
-TEST(NetNs, TheThreadAlwaysReturns) {
+TEST(NetNs, OnlySetNsByNameLeavesTheThreadInAnotherNamespace) {
   Net::Namespace const blue("blue");
   std::ofstream("/run/netns/unfinished");  // every new namespace looks like this for a moment
-  auto const own = where();
+  auto const own = currentNamespace();
 
   struct {
     char const* name;
@@ -31,7 +31,7 @@ TEST(NetNs, TheThreadAlwaysReturns) {
     Descriptor const opened(socketAt(AF_INET, SOCK_DGRAM, 0, name));
     EXPECT_EQ(errno, error) << name;
     EXPECT_EQ(bool(opened), error == 0) << name;
-    EXPECT_EQ(where(), own) << name;
+    EXPECT_EQ(currentNamespace(), own) << name;
 
     netlinkHandle handle{};
     EXPECT_EQ(createNetlinkSocket(handle, 0, name, SOCK_DGRAM, true, 0), error == 0 ? 0 : -1) << name;
@@ -41,20 +41,20 @@ TEST(NetNs, TheThreadAlwaysReturns) {
 
   try {
     InNetNs const inside("blue");
-    EXPECT_NE(where(), own);
+    EXPECT_NE(currentNamespace(), own);
     errno = 5;
     throw 1;
   } catch (int) {
   }
   EXPECT_EQ(errno, 5);
-  EXPECT_EQ(where(), own);
+  EXPECT_EQ(currentNamespace(), own);
 
   EXPECT_EQ(setNsByName("blue"), 0);
-  EXPECT_NE(where(), own);
+  EXPECT_NE(currentNamespace(), own);
   EXPECT_EQ(setNsByName("absent"), -1);
-  EXPECT_NE(where(), own);
+  EXPECT_NE(currentNamespace(), own);
   EXPECT_EQ(setNsByName(DEFAULT_NS), 0);
-  EXPECT_EQ(where(), own);
+  EXPECT_EQ(currentNamespace(), own);
 }
 
 }  // namespace

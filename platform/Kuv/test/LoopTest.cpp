@@ -16,7 +16,7 @@ struct Loop : testing::Test {
   Kuv::Ptr<Kuv::Clock> const clock = activityManager().clock();
 };
 
-TEST_F(Loop, AnAlarmFiresOnceForEachSettingAndNeverInsideIt) {
+TEST_F(Loop, AnAlarmFiresOnceForEachSettingAndNeverWithinTheSettingCall) {
   Alarm alarm(clock);
   int woken = 0;
   auto const watch = alarm.due().watch([&] {
@@ -87,7 +87,7 @@ TEST_F(Loop, AlarmsFireInTheOrderOfTheirTimesAndMayBeDeletedByAHandler) {
   EXPECT_EQ(silent.timeMin(), Kuv::never);
 }
 
-TEST_F(Loop, TimeIsMonotonicAlsoWhenItRunsOn) {
+TEST_F(Loop, TimeNeverGoesBackWhenAStoppedClockRunsAgain) {
   clock->stepIs(2);
   EXPECT_EQ(clock->now(), 100);
   Alarm alarm(clock);
@@ -100,7 +100,7 @@ TEST_F(Loop, TimeIsMonotonicAlsoWhenItRunsOn) {
   EXPECT_LT(clock->now(), 200);
 }
 
-TEST_F(Loop, ADescriptorIsReadableUntilItIsDrainedAndSilentAfterMinusOne) {
+TEST_F(Loop, ADescriptorIsReadableUntilItIsDrainedAndSilentOnceItIsRemoved) {
   int pair[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pair), 0);
   auto const fd = Pelmo::make<Kuv::FileDescriptor>(Kuv::FileDescriptor::Inputs{"pair"});

@@ -30,14 +30,14 @@ void ConnectedRouteLeakSourceVrfSm::handleRoute(DestVrfPrefix const& key) {
 
 template <class P> P PrefixTrie<P>::upTo(int len, P const& prefix) const {
   if (prefix.isNullPrefix()) return null();
-  if (table_ && !(lengthsAreKnown_ && allDelivered_())) {
-    while (len >= 0 && !table_(P(prefix.addr(), len))) --len;
-    return len < 0 ? null() : P(prefix.addr(), len);
+  P match = null();
+  for (auto at = lengths_.lower_bound(len); at != lengths_.end() && match.isNullPrefix(); ++at) {
+    if (P const cut(prefix.addr(), at->first); table_ ? table_(cut) : routes_.contains(cut)) match = cut;
   }
-  for (auto at = lengths_.lower_bound(len); at != lengths_.end(); ++at) {
-    if (P const cut(prefix.addr(), at->first); table_ ? table_(cut) : routes_.contains(cut)) return cut;
-  }
-  return null();
+  // Checked after the search, because another process may have changed the table during it.
+  if (!table_ || (lengthsAreKnown_ && allDelivered_())) return match;
+  while (len >= 0 && !table_(P(prefix.addr(), len))) --len;
+  return len < 0 ? null() : P(prefix.addr(), len);
 }
 template <class P> P PrefixTrie<P>::longestMatch(P const& prefix) const { return upTo(prefix.len(), prefix); }
 template <class P> P PrefixTrie<P>::findParent(P const& prefix) const { return upTo(prefix.len() - 1, prefix); }

@@ -71,6 +71,22 @@ TEST(Trie, FindsTheSameRouteAsASearchThroughAllRoutes) {
   compareWithASearch<Ip6Prefix, Quarm::Fib6::RouteStatus, Routing6::TrieBuilder>();
 }
 
+TEST(Trie, FindsARouteThatAnotherProcessWritesDuringTheLookup) {
+  Prefix const before("10.0.1.0/24"), after("10.0.1.0/25"), asked("10.0.1.7/32");
+  std::set<Prefix> table{before};
+  bool allDelivered = true;
+  Trie trie;
+  trie.tableIs(
+      [&](Prefix const& prefix) {
+        if (std::exchange(allDelivered, false)) table = {after};  // the notice of this change arrives later
+        return table.contains(prefix);
+      },
+      [&] { return allDelivered; });
+  trie.lengthIs(before.len());
+  trie.lengthsAreKnown();
+  EXPECT_EQ(trie.longestMatch(asked), after);
+}
+
 TEST(TrieGen, MatchesTheDefaultPrefixIfNoRouteCoversTheAddress) {
   for (auto const& [af, text] : {std::pair(ipv4(), "10.0.1.0/24"), std::pair(ipv6(), "2001:db8::/64")}) {
     auto const trie = Pelmo::make<TrieGen>({.name = "connected", .af = af});

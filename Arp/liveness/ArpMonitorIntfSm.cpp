@@ -284,7 +284,8 @@ void ArpMonitorIntfSm::processNeighborConfirmed(IpGenAddr const& addr, Seconds c
     if (since(entry.forceRefreshStartTime != 0 ? entry.forceRefreshStartTime : entry.quickRefreshStartTime)) {
       if (!isQuick || kernelState & (NUD_REACHABLE | NUD_DELAY)) return restart(isQuick);
       // The refresh that a writer requested isn't complete until the kernel considers the neighbour reachable. An IPv6
-      // neighbour is probed again until then. An IPv4 neighbour has answered, so its timeout just restarts.
+      // neighbour is probed again, and deleted if this doesn't help. An IPv4 neighbour has answered, so its timeout
+      // just restarts.
       if (waits && addr.isV4()) restart();
       return;
     }

@@ -1,9 +1,9 @@
 // Ages the neighbours of an interface.
 //
 // Each tick of the timer wheel subtracts the seconds since the last one from the timeouts of all neighbours, and
-// handles those whose timeout has expired (Aging.h explains the states). It stops after a tenth of a second, or when
-// the rate limit allows no more probes, and continues there later. The longer the timeouts are, the rarer are the
-// ticks. While a refresh is in progress, there is one each second.
+// handles those whose timeout has expired (Aging.h explains the states). A tick ends after a tenth of a second, or when
+// the rate limit allows no more probes. Then a later tick continues at the same neighbour. The longer the timeouts are,
+// the rarer are the ticks. While a refresh is in progress, there is one each second.
 //
 // A neighbour's timeout is always restarted by count(), and its refresh is always ended by endRefresh().
 #pragma once
@@ -47,7 +47,8 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void handleGlobalArpTimeout();
   void handleRouterAdvt();
 
-  U32 forceRefreshCount() const { return counts_[0].forced + counts_[1].forced; }  // without quick refreshes
+  // The number of neighbours that are being refreshed. Quick refreshes are counted separately.
+  U32 forceRefreshCount() const { return counts_[0].forced + counts_[1].forced; }
   KUV_ATTRIBUTE(U32, quickRefreshCount)
   KUV_ATTRIBUTE(U32, arpRefreshesSent)
   KUV_ATTRIBUTE(U32, arpGenEntryDeleted)

@@ -1,8 +1,8 @@
 // Receives requests of other processes to refresh neighbours.
 //
 // A client sends one datagram to the abstract Unix socket "BelmoraArpRefreshRequestSocket". It names one address family
-// or both, and one VRF or all of them. For one VRF, it can also name an interface, an address, or both. There is no
-// answer: the client can see in the neighbour table which neighbours are left.
+// or both, and one VRF or all of them. For one VRF, it can also name an interface, an address, or both. An address
+// needs its address family. There is no answer: the client can see in the neighbour table which neighbours are left.
 //
 //   offset  size  field
 //   0       1     address family: 0 both, 1 IPv4, 2 IPv6

@@ -7,8 +7,8 @@
 //
 // The answers are read in slices, so that they never block the event loop, however many VRFs receive some.
 //
-// If a query fails, it is sent again a second later, on a new socket. The neighbours that wait for it aren't deleted
-// before its answers have been read completely.
+// If a query fails, it is sent again a second later, on a new socket. A neighbour that waits for a query is neither
+// probed nor deleted until its own answer, or the end of all answers, has been read.
 #pragma once
 
 #include "Kovkit/Run.h"
@@ -38,7 +38,7 @@ class ConfirmationChannel : public Kuv::StateMachine {
   // skipped.
   int read(void const* datagram, std::size_t size);
 
-  bool busy() const { return busy_ != 0; }  // answers are being read
+  bool busy() const { return busy_ != 0; }  // a query has been sent, and not all answers have been read
   KUV_ATTRIBUTE(U32, netlinkMsgSent)
   KUV_ATTRIBUTE(U32, netlinkNeighMsgRead)  // datagrams
   KUV_ATTRIBUTE(U32, failures)             // since the last answers
@@ -62,7 +62,7 @@ class ConfirmationChannel : public Kuv::StateMachine {
   IntfId intfId_;
   U64 next_ = 1;        // the number of the next query
   bool asked_ = false;  // a neighbour waits for the next query
-  U64 busy_ = 0;        // the query whose answers are being read; 0: none
+  U64 busy_ = 0;        // the query whose answers are awaited or being read; 0: none
 };
 
 }  // namespace ArpMonitor

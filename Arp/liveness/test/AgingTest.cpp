@@ -85,7 +85,7 @@ TEST_P(Aging, SilentNeighboursAreDeletedAndLivingOnesAreNotProbed) {
       << sw.in("blue").ip("neigh show nud all");
 }
 
-// The kernel keeps the neighbors of an interface that loses its addresses.
+// The kernel keeps the neighbours of an interface that loses its addresses.
 TEST_P(Aging, NeighboursAreDeletedWhenTheInterfaceLosesItsAddresses) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24 2001:db8::1/64", "10.0.2.9/24");
   timeoutsAre(10);
@@ -101,7 +101,7 @@ TEST_P(Aging, NeighboursAreDeletedWhenTheInterfaceLosesItsAddresses) {
 }
 
 // The time slice for reading the kernel's answers can end after any of them. Here it ends after each one, also the
-// last. The first answers are lost with their socket.
+// last. The socket is closed before the first answers are read, so the query must be repeated.
 TEST_P(Aging, ContinuesWhereverReadingStops) {
   sw.host("blue", "Ethernet2", "10.0.2.1/24", "10.0.2.9/24");
   timeoutsAre(10);

@@ -1,10 +1,11 @@
 // Writes the neighbour table to a cache file: once when it is created, and then whenever the request's opCount is
 // incremented.
 //
-// It first takes a snapshot of the table, in slices and grouped by interface. Then it writes the file (ArpFileLogger).
-// There is one write at a time, and each serves the opCount from the beginning of its snapshot. When the write is
-// complete, that opCount is copied to the status, where the client sees it. If the request's opCount was incremented in
-// the meantime, another write follows. Neighbours on management and internal interfaces aren't written.
+// A write begins with a snapshot of the table, taken in slices and grouped by interface. Then the file is written
+// (ArpFileLogger). There is one write at a time, and each serves the opCount from the beginning of its snapshot. At the
+// end, even if writing has failed, that opCount is copied to the status, where the client sees it. If the request's
+// opCount was incremented in the meantime, another write follows. Neighbours on management and internal interfaces
+// aren't written.
 #pragma once
 
 #include "Kovkit/Passes.h"

@@ -3,8 +3,9 @@
 //
 //   saving       shutdown stage "NetworkAgentShutdown": the neighbour table is written to a separate file. If that file
 //                still contains neighbours of the last reload that haven't been restored, it is kept instead
-//   announcing   the file is complete. The switch announces its own addresses to each neighbour, and to all hosts on
-//                each interface, so that they keep these addresses while the switch can't answer
+//   announcing   the file is complete, or couldn't be written. The switch announces its own addresses to each
+//                neighbour, and to all hosts on each interface, so that they keep these addresses while the switch
+//                can't answer
 //   restoring    boot stage "ArpStatusUpdate": the saved neighbours are restored. The stage is complete when the
 //                neighbour table has them. After 55 seconds, it is completed anyway, and syslog says how many are
 //                missing

@@ -2,8 +2,8 @@
 //
 // EnforcementSm adds them to a backlog, which a task processes in slices. The task skips a neighbour that doesn't have
 // to be deleted any more: it may have left the neighbour table, it may be configured or a next hop by now, or its
-// interface may no longer have a limit. Deleted neighbours wait in the retry queue. Those that are still in the
-// neighbour table after ten seconds are deleted again. A neighbour leaves both queues when it is removed from the
+// interface may no longer have a limit. Deleted neighbours wait in the retry queue. At most ten seconds later, those
+// that are still in the neighbour table are deleted again. A neighbour leaves both queues when it is removed from the
 // table, or when it is counted.
 #pragma once
 

@@ -101,7 +101,7 @@ TEST_F(LimitedPort, RestoresRowsOnceMemoryIsFree) {
   sw.start();
   for (int host = 2; host <= 4; ++host) learn("red", host);
   ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
-  Net::run("mount -o remount,size=100M tmpfs /run");  // without "tmpfs" it repeats options that a user may not set
+  Net::run("mount -o remount,size=100M tmpfs /run");  // without "tmpfs", mount repeats options that a user may not set
   Net::run("sh -c 'head -c 200M /dev/zero > /run/ballast; true'");
   config->arpCacheCapacityIs(ArpCacheCapacity{3});
   ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));

@@ -119,6 +119,8 @@ bool ArpPersistSm::saveNeighborCacheFile(String const& fileName) const {
   return ::access(recover.c_str(), F_OK) == 0;
 }
 
+// If only one of the two newer settings is on, legacyIp4PersistEnabled overrides it. For example, ip6PersistEnabled and
+// legacyIp4PersistEnabled together restore only IPv4 neighbours.
 Mode ArpPersistSm::restoreMode() const {
   if (ip4PersistEnabled() && ip6PersistEnabled()) return Mode::fileRestore;
   if (legacyIp4PersistEnabled()) return legacyIp6PersistEnabled() ? Mode::fileRestore : Mode::fileRestoreArp;

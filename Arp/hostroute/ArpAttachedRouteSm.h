@@ -44,7 +44,7 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
 
   struct Watched {
     Kuv::Watch routes;
-    Kuv::Watch fecs;                               // watched only if copies depend on FECs: VRFs may share the table
+    Kuv::Watch fecs;                               // set once a copy depends on a FEC, because VRFs can share the table
     std::map<FecId, std::set<IpGenPrefix>> asked;  // leaked prefixes, by the FECs on which their copies depend
   };
   std::map<VrfId, Watched> watched_;

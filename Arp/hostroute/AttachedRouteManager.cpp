@@ -56,7 +56,9 @@ void AttachedRouteManagerBase::handleAttachedRouteDel(AttachedHost const& host) 
   ownRouteDel(key);
 }
 
-// Handles neighbours that need no route, and those of a VRF whose routes aren't known yet, or no longer.
+// Handles neighbours that need no route, and those of a VRF whose routes aren't known yet, or no longer. Their rows
+// aren't filed. A new row is used as a host route, even if the interface's setting is off. Only refresh() applies the
+// setting to these rows.
 void AttachedRouteManagerBase::maybeUpdateAttachedRouteNoFib(IpGenAddr const& addr, IntfId intfId, VrfId vrfId,
                                                              bool isAdd) {
   TRACE(8, "managerAf {} process attached route vrf {} addr {} intfId {} isAdd {} without fibCheck", af_, vrfId, addr,

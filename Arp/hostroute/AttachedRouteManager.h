@@ -15,7 +15,8 @@
 //
 // The flag isHostRoute of a row says whether the switch uses the row as a host route. It is set if the interface's
 // setting allows this, and if the route under which the neighbour is filed is the VRF's most specific one for the
-// address, and isn't a host route itself. The rows stay when the manager ends, because the neighbours stay, too.
+// address, and isn't a host route itself. (Neighbours that need no route are an exception, see
+// maybeUpdateAttachedRouteNoFib.) The rows stay when the manager ends, because the neighbours stay, too.
 #pragma once
 
 #include <functional>
@@ -71,7 +72,8 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
 
   // ---- RouteReconcile.cpp
   void reconcileAttachedRoutes();
-  void writeAgain();  // writes the rows that the table has refused or lost
+  // Writes the filed host routes that the table has refused or lost. Active neighbour managers report the others again.
+  void writeAgain();
   KUV_CHILD(Kovkit::Task, reconcileTask)
 
   KUV_ATTRIBUTE(bool, reviewForceYieldInTest)

@@ -1,9 +1,9 @@
-// Files each host route under a connected route.
+// Files each host route under the route that covers it.
 //
 // A neighbour's own host route is filed under the route that the neighbour's manager last sent with it, and a copy
 // under the leaked prefix. So the host routes that a changed prefix affects are found quickly. When a neighbour has
-// gone, only this class still knows under which route it was. The maps in both directions always change together, and
-// only here.
+// gone, only this class still knows under which route it was. The host routes of neighbours that need no route aren't
+// filed. The maps in both directions always change together, and only here.
 #pragma once
 
 #include <unordered_map>

@@ -4,12 +4,13 @@
 // VRF are known again (ArpReviewed.h). Then a pass over the table, in slices, checks each row. If the neighbour still
 // exists, the row is updated as if the neighbour had just been added. Otherwise the row is removed.
 //
-// ReconcileSm starts this pass whenever no VRF is under review. Rows of VRFs that still wait for their routes can't be
-// checked yet and stay. The end of the VRFs' review starts another pass; if it comes during a pass, the pass is
-// repeated. A VRF that no longer exists is never reviewed. Its rows are removed because its id is no longer in use.
+// ReconcileSm starts this pass whenever the last pending review of a VRF has ended. Rows of VRFs that still wait for
+// their routes can't be checked yet and stay. When these VRFs have been reviewed, another pass starts. If that happens
+// during a pass, the pass is repeated. A VRF that no longer exists is never reviewed. Its rows are removed because its
+// id is no longer in use.
 //
-// Neighbours that need no route (on management interfaces, and IPv6 link-local ones) are skipped. Their rows only
-// change when the neighbour managers send a notification.
+// Neighbours that need no route (on management interfaces, and IPv6 link-local ones) are skipped. Their rows are only
+// added and removed when the neighbour managers send a notification.
 #include <algorithm>
 
 #include "Arp/hostroute/AttachedRouteManager.h"
@@ -59,7 +60,7 @@ void AttachedRouteManagerBase::writeAgain() {
   refreshTask()->scheduleTask();
 }
 
-// While a VRF has no routes, its neighbours can't be found, even if they have been reviewed.
+// While the routes of a VRF aren't known, its neighbours can't be found, even if they have been reviewed.
 bool AttachedRouteManagerBase::isReviewed(VrfId vrfId) const {
   auto const vrf = common.arpReviewedStatus->vrf(vrfId);
   return vrf && hasRoutes(vrfId) && (af_ == Kovnet::ipv4() ? vrf->v4Reviewed() : vrf->v6Reviewed());

@@ -4,6 +4,8 @@
 // over the tables counts the existing rows; changes of rows are counted immediately. The summaries are not written
 // before this pass has ended, because those of the last agent are right until then. All changes of a VRF in one turn of
 // the event loop cause a single write. A VRF has a summary for as long as it exists or has host routes.
+//
+// The agent only runs this state machine when the neighbour managers use the FIB's own routes.
 #pragma once
 
 #include "Kovkit/Passes.h"

@@ -1,6 +1,6 @@
 // Maps interfaces to their VRFs, and VRFs to their interfaces, for one kind of next-hop request.
 //
-// Each kind uses another collection of the switch's interfaces: the IPv4 status for IPv4 next hops, the IPv6 status for
+// Each kind uses its own collection of the switch's interfaces: the IPv4 status for IPv4 next hops, the IPv6 status for
 // IPv6 next hops, and the configuration for requests by operational interface id. The map contains an interface while
 // it is usable (T::usable) and has a VRF.
 #pragma once

@@ -1,14 +1,14 @@
 // Keeps the requested next hops of a VRF resolved.
 //
 // Each next hop in the VRF's monitored next-hop status has a monitor (MonitoredNexthopEntrySm.h). This state machine
-// restarts the monitor when the neighbour leaves the neighbour table, and stops it when the neighbour is configured. It
-// also gives the monitors access to the neighbour table, and sends their queries to the kernel and their probes to the
-// network. All of these use the neighbour's address without the kernel's interface index (NexthopsOfNeighbor.h).
+// restarts the monitor when the neighbour leaves the neighbour table, and stops it while the neighbour is configured.
+// For the monitors, it also reads the neighbour table, makes the kernel resolve neighbours, and sends probes. All of
+// this uses the neighbour's address without the kernel's interface index (NexthopsOfNeighbor.h).
 //
 // The next hops of the routing agent are monitored like all others. In addition, the routing agent gets a response for
 // each resolved one (RibNexthopSm.h).
 //
-// When this state machine ends, the status stays as it is. It is deleted together with its VRF.
+// When this state machine ends, the status stays as it is. The status is deleted together with its VRF.
 #pragma once
 
 #include "Arp/input/InputTypes.h"

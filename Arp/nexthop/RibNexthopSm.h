@@ -1,8 +1,9 @@
 // Serves the routing agent, which requests next hops by VRF, and gets a response for each one that is resolved.
 //
-//   all requests          are forwarded to the VRF's "rib" input, and are then handled like those of any client. If an
-//                         address is requested on several interfaces, only the last request is forwarded, because a
-//                         host is in one place. A link-local address, however, is another host on each interface.
+//   all requests          are forwarded to the VRF's "rib" input, and are then handled like those of any client.
+//                         Addresses that can't be monitored, such as loopback addresses, are skipped. If an address is
+//                         requested on several interfaces, only the last request is forwarded, because a host is in one
+//                         place. A link-local address, however, is another host on each interface.
 //   value other than 0    the request also gets a response while its neighbour is in the neighbour table.
 //
 // The set of requests can appear later than the VRF, disappear, and be replaced. The responses and the input stay when

@@ -31,7 +31,7 @@ struct MonitoredNexthops : testing::Test {
 };
 using Times = std::vector<int>;
 
-TEST_F(MonitoredNexthops, ASilentNextHopIsQueriedLessAndLessOften) {
+TEST_F(MonitoredNexthops, ASilentNextHopIsRetriedLessAndLessOften) {
   askFor(host);
   blue.pass(100);
   EXPECT_EQ(steps(), (Times{0, 4, 12, 28, 60, 92}));
@@ -46,7 +46,7 @@ TEST_F(MonitoredNexthops, ASilentNextHopIsQueriedLessAndLessOften) {
   EXPECT_EQ(steps(), Times());
 }
 
-TEST_F(MonitoredNexthops, ANextHopIsQueriedAgainWhenItsNeighbourIsRemoved) {
+TEST_F(MonitoredNexthops, ANextHopIsResolvedAgainWhenItsNeighbourIsRemoved) {
   for (Entry const& nexthop : {host, Entry{IpGenAddr("2001:db8::9"), e2}, Entry{IpGenAddr("fe80::9"), e2},
                                Entry{IpGenAddr("fe80:0:2::9"), e2}}) {
     SCOPED_TRACE(nexthop.ipGenAddr.stringValue());
@@ -77,7 +77,7 @@ TEST_F(MonitoredNexthops, OneLinkLocalAddressOnTwoInterfacesIsTwoHosts) {
   EXPECT_EQ(blue.kernel->asked, (Steps{{10, "fe80::9 on 2"}}));
 }
 
-TEST_F(MonitoredNexthops, AConfiguredNeighbourIsNotQueried) {
+TEST_F(MonitoredNexthops, AConfiguredNeighbourIsNotMonitored) {
   IntfId const anyIntf;
   struct Case {
     Entry nexthop, neighbor;
@@ -200,7 +200,7 @@ TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighbourIsKnown) {
            {"neighbour there", [&] { blue.neighborIs(moved, true); }, {monitored3, answered3}},
            {"moves: old one first", [&] { set->requestDel(moved); }, {}},
            {"then the new one", [&] { set->requestIs(host, 1); }, {monitored, answered}},
-           {"a new machine", [&] { blue.startMonitors(); }, {monitored, answered}},
+           {"a new state machine", [&] { blue.startMonitors(); }, {monitored, answered}},
            {"the set is replaced", [&] { (set = requestSetIs())->requestIs(moved, 1); }, {monitored3, answered3}},
            {"no request set", [&] { blue.ribRequests->entityPtrIs("blue", Pelmo::make<Kuv::Entity>()); }, {}},
            {"the set comes back", [&] { blue.ribRequests->entityPtrIs("blue", set); }, {monitored3, answered3}},
@@ -240,7 +240,7 @@ TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighbourIsKnown) {
   }
 }
 
-TEST_F(RibNexthops, ANewMachineFindsWhatHasChangedMeanwhile) {
+TEST_F(RibNexthops, ANewStateMachineHandlesEarlierChanges) {
   Entry const goes{IpGenAddr("10.0.2.3"), e2}, comes{IpGenAddr("10.0.2.4"), e2}, silent{IpGenAddr("10.0.2.5"), e2};
   auto const set = requestSetIs();
   for (auto const& nexthop : {host, goes, silent}) {
@@ -284,7 +284,7 @@ TEST_F(MonitoredNexthops, ANextHopStaysWhileAnyVrfRequestsIt) {
   }
 }
 
-TEST_F(MonitoredNexthops, EachTriggerCountsOne) {
+TEST_F(MonitoredNexthops, EachTriggerChangeAddsOne) {
   auto const nexthop = blue.rib->vrfStatus("blue")->nextHopIs(host);
   for (Kovnet::U64 const value : {7, 3, 9}) nexthop->triggerResolutionIs(value);
   EXPECT_EQ(blue.client("rib")->request(host).triggerResolution, 3u);

@@ -164,8 +164,8 @@ void Ipv4DuplicateAddressDetectionSm::doProcessVirtualIp(IpAddr ipAddr, VrfName 
 
 // ---- The kernel's neighbours
 
-// Checks first whether the switch has this address at all. For nearly all hosts it hasn't, and the table needn't be
-// read.
+// Checks first whether the switch has this address at all. Nearly all hosts have addresses of their own, so the table
+// needn't be read for them.
 void Ipv4DuplicateAddressDetectionSm::handleArpEntry(KernelNetInfo::ArpEntryKey const& key) {
   TRACE(8, "ip {} on ifIndex {} in nsId {}", key.addr, key.ifIndex, key.nsId);
   auto const& vrfs = *in.allVrfDir;

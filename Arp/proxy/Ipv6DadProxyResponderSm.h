@@ -11,7 +11,8 @@
 //   another host is the owner   The switch sends a neighbour advertisement for the address.
 //
 // The owner is the neighbour that the kernel has on this interface. Until the kernel has learned it, the owner is the
-// host that has probed for the address (InstallingIps.h).
+// host that has probed for the address (InstallingIps.h). During this time, the host owns the address on all interfaces
+// of the VRF.
 //
 // Any host can probe for any address. To keep such probes from filling the tables, an entry is removed as soon as its
 // address is neither being installed nor known to the kernel on this interface, and the number of addresses that are

@@ -68,13 +68,13 @@ struct Duplicates : testing::Test {
   Ptr<Ip::IpGlobalConfigParams> const setting = sw.at<Ip::IpGlobalConfigParams>("ip/globalConfigParams");
 };
 
-TEST_F(Duplicates, APortGetsTheAddressOfAHost) {
+TEST_F(Duplicates, ReportsAPortThatGetsTheAddressOfAHost) {
   start();
   sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
   EXPECT_TRUE(tells({intfHas("10.0.1.9", "Ethernet1", mac9, "blue")}));
 }
 
-TEST_F(Duplicates, AHostHasAnAddressOfAnyPortOfItsVrf) {
+TEST_F(Duplicates, ReportsAHostWithTheAddressOfAnyPortInItsVrf) {
   sw.port("default", "Ethernet4", "10.0.5.1/24");
   start();
   sw.learn("red", "10.0.2.1", "Ethernet3", mac9);

@@ -20,7 +20,7 @@ TEST_F(DadProxy, AnswersProbesOnlyIfAnotherHostHasTheAddress) {
   auto const answer =
       makeIp6NaPkt(bridgeMac, second, wanted, Kovnet::ip6AddrAllNodes, wanted, bridgeMac, true, false, true);
   EXPECT_TRUE(std::ranges::equal(pam->sent[0]->bytes(), answer->bytes()));
-  EXPECT_TRUE(taken(second, wanted, vlan20));
+  EXPECT_TRUE(taken(second, wanted, vlan20));  // until the kernel knows the address, it counts on all interfaces
 
   learned(wanted, first);
   pass(20);
@@ -121,7 +121,7 @@ TEST(ConfiguredDadProxy, RemovesItsNeighboursUnlessANewOneTakesThemOver) {
 
   bed.enabledIs(false);
   goesOn(1);
-  bed.proxies = {};  // it is replaced during the removal
+  bed.proxies = {};  // the proxy is replaced during the removal
   bed.start();
   goesOn(2 * neighbors);
   EXPECT_EQ(known(), 0u);

@@ -1,7 +1,7 @@
-// Builds and checks ARP frames (RFC 826) and neighbour discovery frames (RFC 4861).
+// Builds ARP frames (RFC 826) and neighbour discovery frames (RFC 4861), and checks received solicitations.
 //
-// The builders write exactly the values that they are given, and add no padding. The check accepts any frame from the
-// network, and never reads beyond the end of the frame.
+// The builders write exactly the values that they are given, and add no padding. The check can be called with any frame
+// from the network, and never reads beyond the end of the frame.
 #pragma once
 
 #include "Kovnet/Pkt.h"
@@ -16,8 +16,8 @@ Kovnet::Pkt::Ptr makeArpPkt(Kovnet::EthAddr ethDestination, Kovnet::EthAddr ethS
                             Kovnet::IpAddr sender, Kovnet::EthAddr targetMac, Kovnet::IpAddr target,
                             Kovnet::ArpOpcode opcode);
 
-// A solicitation contains the switch's MAC, which is also the Ethernet source. neighborMac has no effect: the neighbour
-// would take any MAC in the solicitation for the switch's.
+// A solicitation contains the switch's MAC, which is also the Ethernet source, unless it has no source address.
+// neighborMac has no effect: the neighbour would take any MAC in the solicitation for the switch's.
 Kovnet::Pkt::Ptr makeIp6NsPkt(Kovnet::EthAddr const& ethSource, Kovnet::EthAddr const& ethDestination,
                               Kovnet::Ip6Addr const& source, Kovnet::Ip6Addr const& destination,
                               Kovnet::Ip6Addr const& target, Kovnet::EthAddr const& neighborMac);

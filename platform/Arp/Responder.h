@@ -45,7 +45,7 @@ class RxPacketParser : public Pelmo::Node {
   EthAddr replyMac, replyArpMac;  // Ethernet source; sender MAC in an ARP packet
   String reason;
   bool configRefused = true, packetRefused = true, senderRefused = true, targetRefused = true;
-  bool conflict = false;  // another host has the address
+  bool conflict = false;  // set only by the duplicate-address proxy: the target address has an owner
 
  protected:
   RxPacketParser(RxPacketParserOptions options, Kovnet::Pkt::Ptr packet, VrfName vrfName, IntfId intfId);

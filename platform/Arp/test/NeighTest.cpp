@@ -66,7 +66,7 @@ TEST_F(NeighTest, AnAddReplacesMacAndState) {
     EXPECT_EQ(blue.del(address), -ENOENT);
     EXPECT_EQ(errno, ENOENT);
   }
-  // The address of a link-local next hop contains an interface index, which the kernel must not get.
+  // The address of a link-local next hop can contain an interface index, which the kernel must not get.
   EXPECT_EQ(blue.add("fe80:0:7::9", "02:00:00:00:00:09", NeighState::permanent), 0);
   EXPECT_EQ(blue.neighbour("fe80::9"), "lladdr 02:00:00:00:00:09 PERMANENT");
 }

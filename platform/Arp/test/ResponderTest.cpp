@@ -93,7 +93,7 @@ template <class Family> struct ResponderTest : testing::Test {
 using Families = testing::Types<V4, V6>;
 TYPED_TEST_SUITE(ResponderTest, Families);
 
-TYPED_TEST(ResponderTest, TheFirstStepThatRefusesDecides) {
+TYPED_TEST(ResponderTest, StopsAtTheFirstCheckThatFails) {
   using F = TypeParam;
   F::macIs(*this->macs, intf1, replyMac);
   struct {

@@ -246,8 +246,8 @@ String Entity::json() const { return tree().json(); }
 
 void Entity::jsonIs(std::string_view change) { treeIs(Tree::fromText(change)); }
 
-// Called when the last Ptr is released, or when a state machine is removed from its owner. From now on, the entity
-// doesn't react to changes. It cleans up while its owner is still complete, then the state machines inside it end.
+// Called when the last Ptr is released, or when the owner of a state machine removes it or ends. From now on, changes
+// are ignored. The entity cleans up while its owner is still complete, then the state machines inside it end.
 void Entity::end() {
   if (std::exchange(ended_, true)) return;
   try {

@@ -51,8 +51,8 @@ class Member;
 
 namespace Impl {
 
-// A key and its value in an ordered collection. An entry never changes. After its removal, it exists until no loop uses
-// it any more.
+// A key and its value in an ordered collection. They never change. After its removal, an entry exists until no loop
+// uses it any more.
 struct Entry {
   Entry *parent = nullptr, *left = nullptr, *right = nullptr;  // parent: null while it is in no collection
   mutable std::uint32_t users = 0;                             // loops that are at this entry
@@ -178,8 +178,8 @@ void orphan(Entity& child);        // the constructor of its owner has failed
 void endMachines(Entity& child);   // ends the child if it is a state machine, otherwise those inside it
 bool isOver(Entity const& owner);  // an owner that has ended accepts no more children
 Tree childTree(Entity const* child);
-// Merges the change into the child. If there is none, returns a new child, which is complete before anyone is notified
-// of it.
+// Merges the change into the child. If the child is null, creates and returns a new one, which is complete before any
+// watcher is notified of it.
 Ptr<Entity> childTreeIs(Entity* child, Tree const& change, Maker make);
 [[noreturn]] void refuseNull(char const* collection);
 template <class V> void requireValue(V const& value, char const* collection) {

@@ -1,7 +1,7 @@
 // The event loop, which serves readable descriptors and alarms.
 //
-// There is one loop and one clock. Each turn of the loop serves every readable descriptor once, and then the alarms
-// that are due.
+// There is one loop and one clock. Each turn of the loop serves the readable descriptors once each, and then the alarms
+// that are due. If more than 64 descriptors are readable, the others are served in the next turns.
 //
 // An alarm fires once after a time is set. A new time replaces the old one. A time that is 0, past or present means the
 // next turn: an alarm never fires inside the call that sets it. If a due alarm is set to "now" again, it isn't
@@ -54,7 +54,7 @@ class Alarm {
 };
 
 // Notifies its watchers when a file descriptor is readable: KUV_CHILD(Kuv::FileDescriptor, netlinkNeighFd). The owner
-// opens and closes the descriptor. Before it closes it, it must call descriptorIs(-1).
+// opens and closes the descriptor, and must call descriptorIs(-1) before closing it.
 class FileDescriptor : public Entity {
  public:
   struct Inputs {

@@ -2,8 +2,8 @@
 //
 // It calls them one after the other, in the order in which they were added, before the call that fires the signal
 // returns. Meanwhile, watchers may be added and dropped: a dropped one isn't called any more, an added one is called
-// from the next time on. A handler may drop itself, and may even delete the object that contains the signal. Then no
-// further watcher is called. If a handler throws an exception, it is traced, and the next watcher is called.
+// from the next time on. A handler may drop itself. It may even delete the object that contains the signal; in that
+// case, no further watcher is called. If a handler throws an exception, it is traced, and the next watcher is called.
 #pragma once
 
 #include <memory>

@@ -3,8 +3,8 @@
 // Attributes, keys and table rows of all types appear in traces, dumps and configuration files. For each type, the
 // compiler generates only two small functions: one writes a value into a Tree, the other reads it from a Tree. All
 // other code works with Trees, and is compiled once. The following types can be converted: numbers, flags,
-// enumerations, texts, optionals and vectors of these, a Ptr to an entity (written as its path), structs with
-// KUV_FIELDS or KUV_VALUE, and types that define their own text:
+// enumerations, texts, a Ptr to an entity (written as its path; only null can be read), structs with KUV_FIELDS or
+// KUV_VALUE, optionals and vectors of all these, and types that define their own text:
 //
 //   String stringValue() const;
 //   static Optional<T> fromText(std::string_view);   // no value if the text is not a valid one
@@ -227,8 +227,8 @@ namespace Impl {
 template <class T> String textOf(void const* value) { return Kuv::text(*static_cast<T const*>(value)); }
 template <class T> std::string_view viewOf(void const* value) { return *static_cast<T const*>(value); }
 
-// A ring file stores a trivially copyable value as its bytes, and converts it to text later. So such a type must not
-// contain pointers to anything that may be deleted by then.
+// A ring file stores a small, trivially copyable value as its bytes, and converts it to text later. So such a type must
+// not contain pointers to anything that may be deleted by then.
 template <class T> inline constexpr ArgumentType argumentType{
     &textOf<T>, std::is_trivially_copyable_v<T> && sizeof(T) <= 128 ? sizeof(T) : 0};
 template <class T>

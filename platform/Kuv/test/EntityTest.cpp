@@ -76,7 +76,7 @@ TEST_F(Entity, WatchersAreCalledForNestedChangesAndSeeTheCurrentValue) {
   EXPECT_EQ(taken(), (Told{"1 to 2", "0 to 2"}));
 }
 
-TEST_F(Entity, DroppedWatchersAreNotCalledAndNewOnesOnlyForTheNextChange) {
+TEST_F(Entity, SkipsDroppedWatchersAndCallsNewOnesFromTheNextChangeOn) {
   auto port = make<Port>();
   Kuv::Watch second, third;
   auto const first = port->speedChanged().watch([&] {
@@ -247,7 +247,7 @@ struct Owner : Kuv::Entity {
   KUV_CHILDREN(int, Counter, counters)
 };
 
-TEST_F(StateMachine, MayDeleteItselfOrItsOwnerInItsReaction) {
+TEST_F(StateMachine, MayDeleteItselfOrItsOwnerInItsHandler) {
   auto const port = make<Port>();
   auto owner = make<Owner>();
   owner->counterIs({port, "self", [&](Counter& self) {

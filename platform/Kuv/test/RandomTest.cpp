@@ -73,7 +73,7 @@ class Restless : public Kuv::StateMachine {
     watch(fdIs({"ready"}), &Kuv::FileDescriptor::readable, &Restless::handle);
     fd()->descriptorIs(ready_.get());
   }
-  void seeOwners() const {  // pointers to owners are valid in constructors, in handlers and at the end
+  void seeOwners() const {  // pointers to owners must be valid in constructors, handlers and handleDestruction()
     for (auto const* owner = in.owner; owner; owner = owner->in.owner) seen += owner->hasNotificationActive();
   }
   void handleDestruction() override {
@@ -186,8 +186,8 @@ void actOnMachines() {
   }
 }
 
-// Gives an entity that has been removed elsewhere a new owner. Must not be called inside handlers, because they could
-// create a circle of owners.
+// Finds a new owner for an entity that was removed from its old one. Handlers must not call this, because a call inside
+// another one could create a circle of owners.
 void moveSomething(Ptr<Thing> const& to) {
   auto const thing = boost::dynamic_pointer_cast<Thing>(held[upTo(held.size())]);
   Kuv::Entity const* top = to.get();

@@ -414,7 +414,7 @@ Found BlockFile::load(std::uint32_t bucket, Bytes& block) const {
   }
 }
 
-// Reads the block to which the head points into block_. Returns false if the block is damaged, or was overwritten
+// Copies the block that belongs to this head to block_. Returns false if the block is damaged, or was overwritten
 // meanwhile.
 bool BlockFile::copy(std::uint32_t bucket, std::uint64_t head) const {
   auto number = cellOf(head);
@@ -485,7 +485,7 @@ bool BlockFile::store(std::uint32_t bucket, Bytes block, int added) {
   return true;
 }
 
-// Writes the block into the cells that were taken for it. The fence belongs to the one in load(): a reader that sees
+// Writes the block into the cells that were taken for it. The fence pairs with the one in load(): a reader that sees
 // new data in a reused cell then also sees the new head of the bucket that used the cell before, and starts again.
 void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
   std::atomic_thread_fence(std::memory_order_release);

@@ -9,7 +9,8 @@
 //
 //   header   the type of the rows, and the numbers of buckets, rows and writes
 //   heads    8 bytes for each bucket: the first cell of its block, and the number of the write that published the block
-//   stamps   8 bytes for every 16 buckets: twice the number of the last write, plus 1 if that write is complete
+//   stamps   8 bytes for every 16 buckets: twice the number of the last write to one of them, plus 1 if that write is
+//            complete. Readers compare the stamps to find changed buckets quickly
 //   cells    64 bytes each: the number of the next cell, and 48 bytes of the block. The first cell also contains the
 //            block's size and checksum
 //
@@ -84,8 +85,8 @@ class BlockFile {
   static constexpr std::uint32_t bucketsInStamp = 16;
   enum class State : std::uint8_t { good, absent, foreign, damaged };
 
-  // Opens a file for reading. `kind` stands for the type of the rows: the name of the collection, and a hash of its
-  // fields. Returns null unless the state is good.
+  // Opens a file for reading. `kind` identifies the type of the rows: it consists of the name of the collection and a
+  // hash of its fields. Returns null unless the state is good.
   static std::unique_ptr<BlockFile> read(String const& path, String const& kind, State& state);
   // Opens or creates a file for writing, and keeps the rows of an earlier writer. Throws Kuv::Errno, with the error
   // EWOULDBLOCK if another process is writing the file.
@@ -101,7 +102,7 @@ class BlockFile {
   std::uint64_t version(std::uint32_t bucket) const;  // identifies the bucket's current block
   std::uint64_t loaded() const { return loaded_; }    // the version of the block that load() read last
   std::size_t rows() const;
-  std::uint64_t writes() const;                          // the number of the last write, set before it is visible
+  std::uint64_t writes() const;                          // the number of the last write, set before its row is visible
   bool named() const;                                    // false: its name belongs to another file now, or to none
   bool replaced() const;                                 // whether a writer has marked it as replaced (a fast check)
   bool lost() const { return lost_; }                    // load() found that it was replaced: open the new file

@@ -31,7 +31,7 @@ class Packing {
     std::pair<void const*, std::size_t> (*items)(void const* list);
     void* (*resize)(void* list, std::size_t count);
   };
-  // Called once for each type. The results are never deleted.
+  // Called once for each type. The results exist until the process ends.
   static Packing const& ofPlain(std::size_t size);
   static Packing const& ofText();
   static Packing const& ofList(List const& list);

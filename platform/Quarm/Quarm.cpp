@@ -309,7 +309,8 @@ void QuarmMapBase::create(String const& path, std::uint32_t capacity) {
   s.file = std::move(file);
   s.path = path;
   s.writes = true;
-  s.file->touch();  // opening it may have repaired damage
+  // Opening the file may have repaired damage. The notification also makes this process call deliver() for s.changed.
+  s.file->touch();
 }
 
 void QuarmMapBase::attach(String const& path) {

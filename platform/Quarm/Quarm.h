@@ -11,7 +11,7 @@
 //   };
 //
 // A row is a struct, and its first field is its key. QUARM_ROWS declares a collection of rows, with the operations of a
-// KUV_MAP (x stands for its name):
+// KUV_MAP. Below, x is the collection's name:
 //
 //   x(), x().from(key)   iterates over the rows in a fixed order (not that of the keys); rows may change meanwhile
 //   x(key), xHas(key)    a copy of the row, or the default value if there is none; whether the row exists

@@ -39,8 +39,8 @@ class TraceHandle {
   Ring* rings_ = nullptr;  // in the file, one for each level; null: there is no file
 };
 
-// Removes the files of processes that have ended, except for the newest ones. name: "Arp-%d.bk", where %d stands for
-// the process id.
+// Removes the files of processes that have ended, except for the three newest ones. name: "Arp-%d.bk", with %d in place
+// of the process id.
 void removeOldFiles(Pelmo::String const& directory, Pelmo::String const& name);
 
 // "2026-12-22 20:15:05.123456789 8 ArpAgent.cpp:97 Arp::Agent doInit Creating Mounts". time: in nanoseconds.

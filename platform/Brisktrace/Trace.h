@@ -1,11 +1,13 @@
 // Traces: messages about the agent's work, at ten levels, of which 0 is the most important.
 //
 // TRACE writes a message to two places: to a ring file (RingFile.h), which contains the newest messages of each level
-// and survives a crash, and to the debug trace on standard error. TRACE_DEBUG writes to the debug trace only. Each
-// message names its origin, which comes from the nearest object called traceScope. A class, a namespace or a nested
-// state machine may declare one; the agent's is in this file. The arguments of a message are evaluated only if its
-// level is enabled in one of the two places. Tracing doesn't change errno. If a ring file can't be created, its
-// messages are lost, but nothing else happens.
+// and survives a crash, and to the debug trace on standard error. TRACE_DEBUG writes to the debug trace only. The
+// arguments of a message are evaluated only if its level is enabled in one of the two places. Tracing doesn't change
+// errno. If a ring file can't be created, its messages are lost, but nothing else happens.
+//
+// Each message names the class and the function that wrote it. The nearest object called traceScope selects the ring
+// file and the debug handler, whose level decides what is printed. It may also give the class another name. A class, a
+// namespace or a nested state machine may declare a traceScope; the agent's is in this file.
 //
 // Don't change the texts of existing messages and log lines, not even odd spellings: operators' tools search for them.
 #pragma once
@@ -20,10 +22,10 @@ namespace Brisktrace {
 using SizeSpec = std::array<unsigned, 10>;  // KiB for each level
 class TraceHandle;                          // one ring file
 
-// Opens a ring file in the folder $BRISKTRACEDIR, or /tmp. Never returns null. "%d" in the name is replaced by the
+// Creates a ring file in the folder $BRISKTRACEDIR, or /tmp. Never returns null. "%d" in the name is replaced by the
 // process id.
 TraceHandle* initialize_handle(Pelmo::String const& file, SizeSpec const& sizes);
-// Opens the agent's ring file, which is used by all scopes without one of their own. Returns false if that fails.
+// Creates the agent's ring file, which is used by all scopes without one of their own. Returns false if that fails.
 bool initialize(Pelmo::String const& file, SizeSpec const& sizes);
 }  // namespace Brisktrace
 

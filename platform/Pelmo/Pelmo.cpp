@@ -36,7 +36,7 @@ String format(std::string_view text, Argument const* arguments, std::size_t coun
 void broken(char const* expression) { throw BrokenInvariant(expression); }
 
 void Util::includeShmemInCore() {
-  // Bits 1 and 3 stand for anonymous and file-backed shared memory. The others are the kernel's defaults.
+  // Bit 3 adds file-backed shared memory, such as the tables. The other bits are the kernel's defaults.
   std::ofstream("/proc/self/coredump_filter") << "0x3b";
 }
 

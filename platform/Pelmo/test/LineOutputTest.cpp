@@ -54,7 +54,7 @@ void expectNumbers(std::string const& text, int last, bool dropped) {
   EXPECT_EQ(gaps > 0, dropped);
 }
 
-TEST(LineOutput, NeverWaitsForAReaderAndSaysWhatItHasDropped) {
+TEST(LineOutput, NeverWaitsForAReaderAndReportsHowManyLinesWereDropped) {
   for (auto const& [reader, writer] : {pipeEnds(), socketEnds()}) {
     Pelmo::LineOutput output(writer.get(), "numbers", 1 << 20);
     std::string text;

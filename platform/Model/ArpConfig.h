@@ -177,7 +177,7 @@ struct IntfIpToMacV6 : Kuv::Entity {
   KUV_MAP(IntfIpPairV6, EthAddr, mac)
 };
 
-// Written by ProxyNdResponderSm
+// Not used at present
 struct IpGenAddrSet : Kuv::Entity {
   KUV_SET(IpGenAddr, ip)
 };
@@ -249,7 +249,7 @@ struct CacheEntry {
   KUV_VALUE(CacheEntry, key)
 };
 
-// Written by ConfigVrfIntfSm, EnforcementSm; ConfigSm empties it when it starts
+// Written by IntfCacheSm, EnforcementSm; ConfigSm empties it when it starts
 struct StatusDir : Quarm::Table {
   explicit StatusDir(String name = {});
   ~StatusDir() override;

@@ -1,10 +1,12 @@
 // Declares the requests to write or restore a neighbour cache file, and the class that writes such a file.
 //
-// A request is an entry in Config, with the file's path as its key. Its result is reported in Status. ArpFileLogger
-// writes the file in slices, on later turns of the event loop: first a line with the version, then a line for each
-// neighbour. It writes to a new file in the same directory, and gives it the old file's name at the end. So readers
-// always find a complete file, either the old or the new one. While the logger writes, it keeps its own references to
-// the collections. So the caller may remove them and fill new ones at once.
+// A request is an entry in Config, with the file's path as its key. Each increment of its opCount requests another run.
+// The run is complete when Status has the same opCount.
+//
+// ArpFileLogger writes the file in slices, on later turns of the event loop: first a line with the version, then a line
+// for each neighbour. It writes to a new file in the same directory, and gives it the old file's name at the end. So
+// readers always find a complete file, either the old or the new one. While the logger writes, it keeps its own
+// references to the collections. So the caller may remove them and fill new ones at once.
 #pragma once
 
 #include "Kuv/Loop.h"
@@ -33,12 +35,12 @@ enum class ErrorCode : U8 { none, restored = 2, outOfTime = 3 };
 struct Entry : Kuv::Entity {
   KUV_KEY(String, name)  // the file's path
   KUV_ATTRIBUTE(Mode, fileMode)
-  KUV_ATTRIBUTE(Kuv::Seconds, timeout)
+  KUV_ATTRIBUTE(Kuv::Seconds, timeout)  // how long a restore may take
   KUV_ATTRIBUTE(U32, opCount)
   KUV_ATTRIBUTE(bool, skipMac)
 };
 
-// Written by InputSelector
+// Written by InputSelector; on a standby, by ArpSsoFileRestoreSm
 struct Config : Kuv::Entity {
   KUV_NAMED(Config)
   KUV_CHILDREN(String, Entry, fileEntry)
@@ -47,14 +49,14 @@ struct Config : Kuv::Entity {
   Ptr<Entry> fileEntryIs(String const& name, Mode mode, Kuv::Seconds timeout);
 };
 
-// Written by the file, ArpPersistSm, ArpZduSm, ArpSsoFileRestoreSm
+// Written by clients, the file, ArpPersistSm, ArpZduSm
 namespace Input {
 struct Config : File::Config {
   using File::Config::Config;
 };
 }  // namespace Input
 
-// Written by the cache writer and the restore engine
+// Written by ArpFileLoggerSm, ArpFileRestoreSm
 struct Status : Kuv::Entity {
   KUV_NAMED(Status)
   KUV_MAP(String, U32, opCount)

@@ -92,7 +92,7 @@ struct VrfStatusDir : Kuv::Entity {
 namespace Input {
 using namespace Model;
 
-// Written by the managers, MonitoredNexthopSm
+// Written by the managers, RibNexthopSm
 struct Status : Kuv::Entity {
   KUV_NAMED(Status)
   KUV_CHILDREN(Entry, NexthopReqEntry, nextHop)
@@ -119,7 +119,7 @@ struct RequestSet : Kuv::Entity {
   KUV_MAP(Entry, U32, request)
 };
 
-// Written by MonitoredNexthopSm
+// Written by RibNexthopSm
 struct ResponseSet : Kuv::Entity {
   KUV_KEY(String, vrfName)
   KUV_SET(Entry, response)

@@ -68,7 +68,7 @@ struct InputConfig : Kuv::Entity {
   KUV_CHILDREN(String, InputConfigVrf, vrf)
 };
 
-// Written by the proxy responders
+// Not used at present
 struct InputConfigKeySet : Kuv::Entity {
   KUV_SET(InputConfigKey, inputConfigKey)
 };

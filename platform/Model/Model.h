@@ -1,12 +1,14 @@
 // Declares what the headers of this folder have in common. They describe the state that the agent shares with the rest
 // of the switch: entities, the rows of shared tables, and the values in them.
 //
-// The comment above a type names its writers: "the file" is the configuration file that the host loads, "the mirror" is
-// the host's view of the kernel, and "clients" are other agents. The folder also contains the state machines that
-// maintain derived data: directories by name, device and VRF, route tries, and inverse indexes. Such a machine fills
-// its output and begins to watch its inputs in its constructor. So when later watchers of the same inputs are notified
-// of a change, the derived data is already up to date. (ArpIntfStatusManagerRoot is an exception: it fills its output
-// in slices.)
+// The comment above a type names its writers. "Clients" are other agents. "The file" is the configuration file of the
+// program neighbour-agent, and "the mirror" is platform/KernelMirror, which publishes the state of the kernel. On a
+// switch, other agents write what these two write.
+//
+// The folder also contains the state machines that maintain derived data: directories by name, device and VRF, route
+// tries, and inverse indexes. Such a machine fills its output and begins to watch its inputs in its constructor. So
+// when later watchers of the same inputs are notified of a change, the derived data is already up to date.
+// (ArpIntfStatusManagerRoot is an exception: it fills its output in slices.)
 //
 // A lookup that finds nothing returns the default value. Stored rows and entries always contain an address, an id or a
 // name, so they differ from the default value.

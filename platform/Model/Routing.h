@@ -47,7 +47,7 @@ struct AttachedRoute {
   KUV_VALUE(AttachedRoute, key, sourceVrfId, isHostRoute)
 };
 
-// Written by the attached-route engine in use
+// Written by AttachedRouteManager and the classes derived from it
 struct AttachedRouteStatus : Quarm::Table {
   using Table::Table;
   QUARM_ROWS(AttachedRoute, attachedRoute)
@@ -87,7 +87,7 @@ struct ConnectedRouteLeakLocalStatus : Kuv::Entity {
   KUV_CHILDREN(SourceVrfPrefix, RouteLeakedFromVrf, routeLeakedFromVrf)
 };
 
-// Created by both engines, one for each address family
+// Created by LeakIndex, one for each address family
 class ConnectedRouteLeakSourceVrfSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -262,7 +262,7 @@ struct VrfRoutePrioStatusAll : Kuv::Entity {
   KUV_CHILDREN(VrfId, VrfRoutePrioStatus, vrfRoutePrioStatus)
 };
 
-// Created by ArpAttachedRouteSm
+// Created by RouteSummarySm
 class VrfRoutePrioStatusSm : public Kuv::StateMachine {
  public:
   struct Inputs {
@@ -294,7 +294,7 @@ extern RouteTrackControl const* routeTrackControl;  // null: off
 void routeTrack(AttachedRouteKey const& key, char const* event,
                 std::source_location where = std::source_location::current());
 
-// Written by ArpAttachedRouteSm
+// Written by RouteSummarySm
 namespace RouteSummary {
 using namespace Model;
 

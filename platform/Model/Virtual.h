@@ -139,6 +139,7 @@ struct FibReady : Kuv::Entity {
 };
 }  // namespace TormelReady
 
+// Not used at present
 namespace Vorta {
 struct Ip6LinkLocalAddrSet : Kuv::Entity {
   KUV_KEY(Kovnet::IntfId, intfId)

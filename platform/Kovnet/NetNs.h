@@ -20,9 +20,9 @@ inline constexpr char const* DEFAULT_NS = "default";
 // InNetNs.
 int setNsByName(char const* name);
 
-// Keeps the thread in a namespace for as long as this object exists. The destructor does not change errno. If the
-// thread cannot return, the process is aborted, because everything that it did from then on would affect the wrong
-// network.
+// Keeps the thread in a namespace for as long as this object exists. The destructor returns the thread to "default",
+// not to the previous namespace, so do not nest these objects. It does not change errno. If the thread cannot return,
+// the process is aborted, because everything that it did from then on would affect the wrong network.
 class InNetNs {
  public:
   explicit InNetNs(char const* name);

@@ -2,12 +2,13 @@
 //
 // They are plain values: they can be copied, compared, ordered, used as map keys, and stored in shared memory byte by
 // byte. The default value means "absent". Each type can be converted to text and back. For an invalid text, fromText
-// returns no value, and the constructor from a text makes the default value.
+// returns no value, and the constructor from a text makes the default value. NamespaceName and VrfName are exceptions:
+// their constructors throw std::length_error if the text is too long.
 //
 // The bytes of an address are in network order, so that addresses are ordered like their bytes. IpGenAddr, IpGenPrefix
 // and IpGenAddrWithMask contain an IPv4 or an IPv6 value. These prefixes have special meanings:
 //
-//   IpGenPrefix()               nothing recorded
+//   IpGenPrefix()               absent
 //   0.0.0.0/255, ::/255         no route (isNullPrefix)
 //   0.0.0.0/0, ::/0             the default route (isDefaultRoutePrefix), also Prefix() and Ip6Prefix()
 #pragma once

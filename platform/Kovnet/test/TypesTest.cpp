@@ -74,7 +74,7 @@ TEST(Types, ParentsOfAPrefixEndWithTheNullPrefix) {
   EXPECT_EQ(prefix.stringValue(), "0.0.0.0/255");
 }
 
-TEST(Types, Contains) {
+TEST(Types, PrefixesAndMasksContainTheAddressesThatMatchUpToTheirLength) {
   struct Case {
     int len;
     char const* address;
@@ -95,7 +95,7 @@ TEST(Types, Contains) {
   EXPECT_FALSE(Ip6Prefix("2001:db8::/33").contains(Ip6Addr("2001:db8:8000::1")));
 }
 
-TEST(Types, OrderIsThatOfTheAddresses) {
+TEST(Types, AddressesAreOrderedByFamilyAndThenByBytes) {
   char const* const ordered[] = {"",   "0.0.0.0", "9.255.0.0", "10.0.0.2",  "10.0.1.1", "200.0.0.0",
                                  "::", "::1",     "1::",       "1:0:0:1::", "fe80::"};
   for (std::size_t i = 0; i < std::size(ordered); ++i) {
@@ -107,7 +107,7 @@ TEST(Types, OrderIsThatOfTheAddresses) {
   EXPECT_LT(IpAddrWithMask("10.0.0.1/8"), IpAddrWithMask("10.0.0.1/9"));
 }
 
-TEST(Types, InterfaceIds) {
+TEST(Types, AnInterfaceIdContainsTheKindAndTheNumbers) {
   EXPECT_EQ(IntfId("Ethernet1.100").value(), 1ULL << 56 | 1ULL << 28 | 101);  // shared with other processes
   EXPECT_EQ(IntfId("Ethernet1").value(), 1ULL << 56 | 1ULL << 28);
   EXPECT_EQ(IntfId().value(), 0xFFFFFFFF);
@@ -120,7 +120,7 @@ TEST(Types, InterfaceIds) {
   EXPECT_EQ(id, IntfId());
 }
 
-TEST(Types, LinkLocal) {
+TEST(Types, RecognisesLinkLocalAddresses) {
   EXPECT_EQ(Ip6Addr("fe80:0:5::1").plain(), Ip6Addr("fe80::1"));
   EXPECT_EQ(Ip6Addr("2001:db8:5::1").plain(), Ip6Addr("2001:db8:5::1"));
   EXPECT_TRUE(IpGenAddr("febf::1").isV6LinkLocal());

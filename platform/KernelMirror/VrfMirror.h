@@ -22,7 +22,8 @@
 //
 // Each device has a row in the table of its namespace. A device that is named like an interface ("Ethernet1")
 // represents this interface. If other devices of the switch have the same name, the first one represents it; when that
-// device is deleted or renamed, the next one replaces it. Both are reported to the operator.
+// device is deleted or renamed, the next one replaces it. A device that is not used for this reason is reported to the
+// operator, and so is each replacement.
 #pragma once
 
 #include <unordered_map>

@@ -65,7 +65,7 @@ struct Endless : Kovkit::CodefBase {
   String& order;
 };
 
-TEST_F(Runs, EndlessWorkTakesTurnsAndLetsDescriptorsThrough) {
+TEST_F(Runs, EndlessWorkTakesTurnsAndDoesNotBlockDescriptors) {
   int pair[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pair), 0);
   String order;
@@ -193,7 +193,7 @@ struct BacklogOwner : Kuv::Entity {
   KOVKIT_BACKLOG(int, backlog)
 };
 
-TEST_F(Runs, ABacklogIsWorkedThroughOnceAcrossItsRuns) {
+TEST_F(Runs, ABacklogProcessesEachKeyOnceInSeveralRuns) {
   auto const owner = Pelmo::make<BacklogOwner>();
   owner->taskIs({scheduler, 3, "backlog"});
   std::vector<int> seen;
@@ -232,13 +232,13 @@ struct Numbers : Kovkit::CodefBase {
     std::uint32_t done = 0;
     while (left) {
       --left, ++done;
-      if (parkAt == left) unscheduleCodef();
+      if (cancelAt == left) unscheduleCodef();
       if (Kuv::System::currentTime() >= start + backlogQuantum()) break;
     }
     slices.push_back(done);
     return done;
   }
-  std::uint32_t left, parkAt = ~0U;
+  std::uint32_t left, cancelAt = ~0U;
   std::vector<std::uint32_t> slices;
 };
 
@@ -251,16 +251,16 @@ TEST_F(Runs, ANewCodefGetsOneSliceAlsoWithoutWork) {
   EXPECT_TRUE(without.slices.empty());
 }
 
-TEST_F(Runs, ACodefWorksInSlicesUntilItIsDoneOrParksItself) {
-  auto const codef = Pelmo::make<Numbers>(clock, 7), parked = Pelmo::make<Numbers>(clock, 7);
+TEST_F(Runs, ACodefWorksInSlicesUntilItIsDoneOrCancelsItself) {
+  auto const codef = Pelmo::make<Numbers>(clock, 7), cancelled = Pelmo::make<Numbers>(clock, 7);
   codef->backlogQuantumIs(1);
-  parked->backlogQuantumIs(1);
-  parked->parkAt = 3;
+  cancelled->backlogQuantumIs(1);
+  cancelled->cancelAt = 3;
   clock->stepIs(0.5);
   turns(20);
   EXPECT_EQ(codef->slices, (std::vector{2U, 2U, 2U, 1U}));
-  EXPECT_EQ(parked->left, 3U);
-  EXPECT_EQ(parked->timeMin(), Kuv::never);
+  EXPECT_EQ(cancelled->left, 3U);
+  EXPECT_EQ(cancelled->timeMin(), Kuv::never);
   codef->left = 3;
   codef->backlogQuantumIs(0);  // at least one item in each slice
   codef->scheduleCodef();
@@ -333,7 +333,7 @@ TEST_F(Runs, AWalkRunsInSlicesAndIsRepeatedOnRequest) {
   EXPECT_EQ(walker->log, "swswwwf");  // the walk that failed ends, and the scheduled one follows
 }
 
-TEST_F(Runs, WheelTimersComeOnceForEachSettingAndOnWholeSteps) {
+TEST_F(Runs, WheelTimersFireOnceForEachSettingAndOnWholeSteps) {
   auto const wheel = Pelmo::make<Kovkit::TimerWheel>({clock, 100, 256, false, 1024});
   using Timer = Kovkit::TimerWheel::NotifieeConst;
   Timer timer(wheel), nowhere(nullptr);

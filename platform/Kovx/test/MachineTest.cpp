@@ -67,7 +67,7 @@ struct MachineTest : testing::Test {
     rest();
     steps.clear();
   }
-  static Heard rest() {
+  static Heard rest() {  // lets the machine process all changes, and returns the calls of its steps
     Kuv::activityManager().pass(1);
     return std::exchange(steps, {});
   }

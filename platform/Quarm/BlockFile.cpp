@@ -24,7 +24,7 @@ struct BlockFile::Header {
   char text[96];           // "Quarm 1 arpEntry 10338022596733894246 262144"
   std::uint64_t check;     // the checksum of the text
   std::uint64_t rows;      // may be one too high after a writer was killed, but never too low
-  std::uint64_t writes;    // the number of the last write, set before the write is visible
+  std::uint64_t writes;    // twice the number of the last write, minus 1 while that write is in progress
 };
 
 struct BlockFile::Cell {
@@ -505,10 +505,11 @@ void BlockFile::fill(std::uint32_t bucket, std::uint64_t head, Bytes block) {
 }
 
 void BlockFile::publish(std::uint32_t bucket, std::uint64_t next) {
-  put(header().writes, ++writes_);
+  put(header().writes, 2 * ++writes_ - 1);
   put(stampOf(bucket), 2 * writes_);
   put(head(bucket), next, std::memory_order_release);
   put(stampOf(bucket), 2 * writes_ + 1, std::memory_order_release);
+  put(header().writes, 2 * writes_, std::memory_order_release);
 }
 
 bool BlockFile::provide(std::size_t cells, std::size_t old) {
@@ -570,6 +571,7 @@ unsigned BlockFile::repair() {
   for (std::uint32_t bucket = 0; bucket < buckets_; bucket += bucketsInStamp) {
     if (stamp(bucket) % 2 == 0) put(stampOf(bucket), 2 * ++writes_ + 1);  // a killed writer left it incomplete
   }
+  put(header().writes, 2 * writes_);
   free_ = {};
   for (std::uint32_t number = 0; number < cells_; ++number) {
     if (!used[number]) free_.add(number);

@@ -102,7 +102,7 @@ class BlockFile {
   std::uint64_t version(std::uint32_t bucket) const;  // identifies the bucket's current block
   std::uint64_t loaded() const { return loaded_; }    // the version of the block that load() read last
   std::size_t rows() const;
-  std::uint64_t writes() const;                          // the number of the last write, set before its row is visible
+  std::uint64_t writes() const;                          // changes with each write; odd while one is in progress
   bool named() const;                                    // false: its name belongs to another file now, or to none
   bool replaced() const;                                 // whether a writer has marked it as replaced (a fast check)
   bool lost() const { return lost_; }                    // load() found that it was replaced: open the new file

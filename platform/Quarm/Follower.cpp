@@ -7,7 +7,7 @@ namespace Quarm {
 namespace {
 // Special values in version_. No block in a file has these versions.
 constexpr std::uint64_t other = 0, unreadable = 1;
-constexpr std::uint64_t none = ~std::uint64_t();  // as the number of a write: no file has so many
+constexpr std::uint64_t none = ~std::uint64_t();  // as BlockFile::writes(): no file has so many
 
 // Adds the keys of all rows that differ between a and b, or exist in only one of them.
 void addDifferences(Bytes a, Bytes b, Follower::Keys& changed) {
@@ -97,7 +97,10 @@ bool Follower::compare(BlockFile const* file, Keys& changed, std::size_t most) {
   return true;
 }
 
-bool Follower::upToDate(BlockFile const* file) const { return writes_ == (file ? file->writes() : 0); }
+bool Follower::upToDate(BlockFile const* file) const {
+  if (!file) return gone_.empty();
+  return writes_ % 2 == 0 && writes_ == file->writes();
+}
 
 bool Follower::compareGone(Keys& changed, std::size_t most) {
   for (; !gone_.empty(); gone_.pop_front(), goneAt_ = 0) {

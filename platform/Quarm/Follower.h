@@ -35,7 +35,7 @@ class Follower {
   std::vector<std::uint64_t> version_;  // of each bucket's block, when it was copied from the file
   std::vector<std::uint64_t> stamp_;
   std::size_t at_ = 0;                           // the next stamp to compare
-  std::uint64_t writes_ = 0;                     // all writes up to this number have been compared
+  std::uint64_t writes_ = 0;                     // BlockFile::writes() before the last complete comparison
   std::deque<std::unique_ptr<BlockFile>> gone_;  // earlier copies; all their rows count as changed
   std::uint32_t goneAt_ = 0;                     // the next bucket of the first of these
   bool hidden_ = false;                          // the file that replaced the last one could not be read

@@ -374,7 +374,8 @@ bool QuarmMapBase::deliver(std::size_t& most) {
 
 bool QuarmMapBase::allDelivered() const {
   auto const& s = *state_;
-  return !s.follower || (s.changed.empty() && s.follower->upToDate(s.file.get()));
+  auto const* const now = file();  // the writer may have created or replaced it
+  return readable() && s.changed.empty() && (!s.follower || s.follower->upToDate(now));
 }
 
 }  // namespace Quarm

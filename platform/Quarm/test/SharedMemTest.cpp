@@ -224,6 +224,29 @@ TEST_F(SharedMem, ARestartOfTheWriterCallsNoWatcher) {
   }
 }
 
+TEST_F(SharedMem, KnowsWhetherWatchersHaveYetToBeCalled) {
+  auto const table = mount(mine, "table", reading());
+  Told told(table);
+  std::uint32_t last = 0;
+  auto const expectOutstanding = [&](char const* change) {
+    EXPECT_FALSE(table->host_.allDelivered()) << change;
+    told.until(last);
+    EXPECT_TRUE(comes([&] { return table->host_.allDelivered(); })) << change;
+  };
+  EXPECT_TRUE(table->host_.allDelivered());
+  mount(other, "table", writing())->hostIs({{0, ++last}, 1});
+  expectOutstanding("a new file");
+  mount(other, "table", writing())->hostIs({{0, ++last}, 1});
+  expectOutstanding("a new row");
+  for (int mounts = 0; mounts < 2; ++mounts) other->doUnmount("table");
+  mount(other, "table", writing(100'000))->hostIs({{0, ++last}, 1});
+  expectOutstanding("a larger file in place of the old one");
+  mount(other, "table", writing())->hostIs({{0, ++last}, 1});
+  for (int mounts = 0; mounts < 2; ++mounts) other->doUnmount("table");
+  mount(mine, "table", writing());
+  expectOutstanding("the reader has become the writer");
+}
+
 TEST_F(SharedMem, OnlyOneProcessCanWrite) {
   auto const writer = mount(mine, "table", writing());
   writer->hostIs({{0, 1}, 1});

@@ -2,7 +2,8 @@
 //
 // After a restart, the neighbour table still contains the neighbours of the last run. Each neighbour manager compares
 // them with the kernel's. It clears the flag of its address family when it starts, and sets the flag when the
-// comparison is done. Then the VRF's monitors start with the neighbours that are in the table.
+// comparison is done. Host routes without a neighbour are removed only after that. With the default engine, the VRF's
+// monitors also wait for both flags before they take over the neighbours in the table (ArpReviewedEntriesSm.h).
 #pragma once
 
 #include "Kovnet/Types.h"

@@ -12,7 +12,9 @@ namespace Arp {
 
 struct AttachedHost {
   Vrf::VrfIdMap::VrfId vrfId;
-  Kovnet::IpGenPrefix prefix;  // the route that covers the neighbour; the null prefix if it needs none
+  // The route that covers the neighbour. The null prefix if the neighbour needs no route, or if the VRF's routes aren't
+  // known.
+  Kovnet::IpGenPrefix prefix;
   Kovnet::IpGenAddr addr;
   Kovnet::IntfId intfId;
   KUV_FIELDS(vrfId, prefix, addr, intfId)

@@ -1,9 +1,9 @@
-// The next hops that other agents request to be resolved and monitored.
+// The next hops that other agents request to be resolved and monitored, with or without naming an interface.
 //
-// AggNexthopRequestConfig contains the requests: for each VRF, next hop and client, the interface that the client
-// names. The VRF's ArpManager watches the requests for its VRF, and records the accepted ones: ClientNexthop has the
-// interface of each request, ClientNexthopAgg the clients of each next hop on an interface. A next hop is monitored as
-// long as it has a client.
+// AggNexthopRequestConfig contains the requests of the clients in OpIntfIdClient (NexthopClients.h): for each VRF, next
+// hop and client, the interface that the client names. The VRF's ArpManager watches the requests for its VRF, and
+// records the accepted ones: ClientNexthop has the interface of each request, ClientNexthopAgg the clients of each next
+// hop on an interface. A next hop is monitored as long as it has a client.
 #pragma once
 
 #include "Kuv/Entity.h"

@@ -1,9 +1,10 @@
 // Passes neighbours to state machines, one at a time.
 //
-// The sender calls dispatchArpEntry. Watchers of `dispatch` read the neighbour from `arpEntry`. Each VRF has a
-// dispatcher for refreshes, a DispatchQuarmArpEntry. The neighbour managers pass it each learned neighbour from the
-// configuration. It forwards those that are in the neighbour table with the same MAC, so that the VRF's monitor
-// refreshes them.
+// The sender calls dispatchArpEntry. Watchers of `dispatch` read the neighbour from `arpEntry`.
+//
+// Each VRF has a dispatcher for refreshes, a DispatchQuarmArpEntry. When a writer adds or changes a configured entry of
+// the type "dynamic", the neighbour manager passes the entry to this dispatcher. If the neighbour is in the neighbour
+// table with the same MAC, the dispatcher forwards it, and the VRF's monitor restarts the neighbour's timeout.
 #pragma once
 
 #include "Model/ArpTable.h"

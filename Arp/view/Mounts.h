@@ -6,8 +6,9 @@
 // attributes. It does this again each time the mounts are repeated. If an entity has been replaced, its attribute then
 // refers to the new one. If an entity is missing or has another type, this is traced, and its attribute stays as it is.
 //
-// A mount can fail because its table doesn't exist yet. Mounting again retries the missing ones. `exchanges` counts the
-// changed attributes. Code that depends on all mounts only has to compare this number.
+// A mount can fail, for example while another process still writes a table that the agent is going to write. Mounting
+// again retries the failed ones. `exchanges` counts the changed attributes. Code that depends on all mounts only has to
+// compare this number.
 #pragma once
 
 #include "AgentBase/AgentBase.h"

@@ -25,7 +25,7 @@ enum class Client : std::uint8_t {
 };
 inline constexpr int clients = 16;
 
-// Clients whose requests contain the id of the VRF.
+// Clients whose requests can name the VRF's id instead of an interface.
 enum class OpIntfIdClient : std::uint8_t { sflowaccel, testOpIntfId };
 inline constexpr int opIntfIdClients = 2;
 

@@ -2,8 +2,9 @@
 //
 // This makes it fast to find the neighbours of a route that is added, removed or reviewed. The levels are VRF id,
 // prefix, address, and the interfaces on which this address is a neighbour. The agent has two such sets: "dynamic"
-// contains all published neighbours, including static ones, "static" all configured neighbours. The default VRF has the
-// id 0. The set of a prefix exists as long as its route, even if the set is empty.
+// contains all published neighbours that need a route, including static ones, "static" all configured neighbours. Only
+// the default neighbour engine (ArpStatusManager.h) fills them. The default VRF has the id 0. The set of a prefix
+// exists as long as its route, even if the set is empty.
 //
 // There can be hundreds of thousands of neighbours, each with an AddrIntfSet. Nearly all of them are on a single
 // interface. So an AddrIntfSet stores one interface directly, without another allocation.

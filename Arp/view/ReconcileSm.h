@@ -1,9 +1,10 @@
-// Delays the reconciliation of the host routes after a restart until every VRF has reviewed its neighbours.
+// Starts the reconciliation of the host routes after a restart, as soon as every VRF has reviewed its neighbours.
 //
 // After a restart, the published host routes are those of the agent's last run, and those without a neighbour must be
-// removed. If this happened before all VRFs have reviewed the kernel's neighbours, routes of existing neighbours would
-// be removed, too. So each neighbour manager reports when its first review starts and when it ends. When no review of
-// either address family is pending any more, this state machine schedules the reconcile tasks, in the given order.
+// removed (Arp/hostroute/RouteReconcile.cpp). This takes a pass over the host routes of all VRFs, and is only possible
+// for VRFs that have reviewed the kernel's neighbours. So each neighbour manager reports when its first review starts
+// and when it ends. When no review of either address family is pending any more, this state machine schedules the
+// reconcile tasks, in the given order.
 //
 // Only the active supervisor does reviews. In any other run mode, the reports are ignored.
 #pragma once

@@ -14,8 +14,8 @@ class TrieContext : public Kuv::StateMachine {
  public:
   struct Inputs {
     L3::VrfName vrfName;
-    Kuv::Ptr<Routing::KovexCode::ConnectedAndUnderRouteTrieBuilder::OutputState const>
-        outputState4;  // may be null: not ready
+    // Null: not ready.
+    Kuv::Ptr<Routing::KovexCode::ConnectedAndUnderRouteTrieBuilder::OutputState const> outputState4;
     Kuv::Ptr<Routing::KovexCode::ConnectedAndUnderRouteTrieBuilder6::OutputState const> outputState6;
     bool operator==(Inputs const&) const = default;
   } in;

@@ -115,7 +115,7 @@ TEST(TrieContext, FollowsItsBuilders) {
   EXPECT_EQ(told, "red up down up");
 }
 
-TEST(AllVrfDir, NothingIsLeftOfVrfsThatHaveGone) {
+TEST(AllVrfDir, NothingIsLeftOfRemovedVrfs) {
   Switch s;
   auto const configs = make<Ip::Config>();
   auto const views = make<IpIntfConfigSm>({.intfConfig = configs});

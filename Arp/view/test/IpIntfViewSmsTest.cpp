@@ -174,7 +174,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
   }
 }
 
-TYPED_TEST(IpIntfViews, ADroppedViewGoesWhenItsLastInterfaceMoves) {
+TYPED_TEST(IpIntfViews, ADroppedViewIsDeletedWhenItsLastInterfaceLeavesTheVrf) {
   TypeParam r;
   IntfId const one("Ethernet1"), two("Ethernet2");
   for (auto const id : {one, two}) {
@@ -188,7 +188,7 @@ TYPED_TEST(IpIntfViews, ADroppedViewGoesWhenItsLastInterfaceMoves) {
   EXPECT_FALSE(r.view("red"));
 }
 
-TYPED_TEST(IpIntfViews, ADroppedViewGoesWithItsLastInterfaceUnlessItIsAskedForAgain) {
+TYPED_TEST(IpIntfViews, ADroppedViewIsDeletedWithItsLastInterfaceUnlessItIsRequestedAgain) {
   TypeParam r;
   IntfId const id("Ethernet7");
   if constexpr (TestFixture::advertises) r.advertised->intfStatusIs(id);

@@ -158,7 +158,7 @@ TEST(MakeArpFec, TakesTheFirst600Vias) {
 }
 
 // The neighbour 10.0.0.5 on Ethernet1, covered by 10.0.0.0/16, and one via of that route.
-TYPED_TEST(RouteLookup, TellsWhetherTheRouteNeedsTheNeighbour) {
+TYPED_TEST(RouteLookup, DecidesWhetherTheRouteNeedsTheNeighbour) {
   auto const *port = "Ethernet1", *other = "Ethernet2";
   struct Entry {
     char const *intf, *prefix;

@@ -18,7 +18,7 @@ using namespace Model;
 class ManagerContext : public Arp::VrfManagers {
  public:
   using VrfManagers::VrfManagers;
-  bool shouldCleanupVrf() const;  // the VRF is gone
+  bool shouldCleanupVrf() const;  // the VRF isn't served any more
 
  private:
   void handleDestruction() override;

@@ -10,6 +10,8 @@
 //                      created: the kernel's neighbours are published as they are
 //   everything         after that; the manager of each address family starts as soon as its trie is built
 //
+// Requested next hops and the capacity limits only need the namespace's id, not the routes.
+//
 // Once started, a part keeps running, even if its condition is no longer met. Only the proxies and the capacity limits
 // end when the namespace loses its id (handleNamespaceGone). The default VRF works like the others. Its root also owns
 // what exists once for the whole switch.

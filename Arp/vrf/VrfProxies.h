@@ -1,7 +1,8 @@
 // The state machines that answer for other hosts in a VRF (Arp/proxy/).
 //
-// They are created when the VRF has its managers. They end with the VRF or its namespace, because their sockets are in
-// that namespace. When an object that all VRFs share is replaced, only the state machines that use it restart.
+// They are created when the VRF doesn't have to wait for its routes any more. They end with the VRF or its namespace,
+// because their sockets are in that namespace. When an object that all VRFs share is replaced, only the state machines
+// that use it restart.
 #pragma once
 
 #include "Arp/proxy/ProxyArpConfigReactor.h"
@@ -22,7 +23,7 @@ class VrfProxies : public Kuv::StateMachine {
     start();
   }
   KUV_CHILD(ProxyArpConfigReactor, proxyArpConfigReactor)
-  KUV_CHILD(ProxyArpSm, proxyArpSm)  // instead of the reactor, if its tables are mounted anyway
+  KUV_CHILD(ProxyArpSm, proxyArpSm)  // instead of the reactor, if the VRF's routes are mounted anyway
   KUV_CHILD(ProxyNdSm, proxyNdSm)
 
  private:

@@ -28,7 +28,7 @@ void openRingFiles(String const& name) {
 }  // namespace
 
 Agent::Agent(String const& name) : CAgent(name), mountAgain_(Kuv::activityManager().clock()) {
-  srand48(std::random_device()());  // switches that start together do not ask their hosts at the same times
+  srand48(std::random_device()());  // so that switches that start together don't probe their hosts at the same times
   handleArpAgentInitialized();
 }
 
@@ -167,8 +167,9 @@ void Agent::buildActive() {
   TRACE(3, "running as 'active'");
   agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
-  // Managers that use the FIB's routes wait themselves until these are complete. So their VRF doesn't have to, except
-  // after a switchover, when its standby managers are still running.
+  // Managers that use the FIB's routes can start before these are complete. Until then, they publish the kernel's
+  // neighbours unchecked. So their VRF doesn't have to wait for its routes, except after a switchover: then new standby
+  // managers continue the work of the old ones until the routes are complete.
   if (standbyMode() || toggleArpFibRefactorEnabled()) fibReady()->shouldWaitIs(true);
   masksForVirtualIpSmIs({m.virtualIpStatus(), vrfMasksForVirtualIp()});
   proxyNdStatusSmIs({m.arpConfig(), m.proxyNdStatus()});

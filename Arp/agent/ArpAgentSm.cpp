@@ -47,7 +47,7 @@ void ArpAgentSm::handleAsyncReadyStatus() {
 
 void ArpAgentSm::handleRedundancyMode() {
   if (in.agent->isBuilt()) return;
-  in.agent->redundancySm()->handleRedundancyMode();  // the run mode may still be that of the mode before
+  in.agent->redundancySm()->handleRedundancyMode();  // it may not have updated the run mode yet
   if (!in.agent->isBuilt()) handleAgentRunMode();
 }
 

@@ -72,8 +72,8 @@ struct GratuitousNd : Ip6Intf {
     watch(&Intf::addrChanged, [handle](Kovnet::Ip6AddrWithMask const& address) { handle(address.addr()); });
   }
 
-  // Without the router flag a host would drop its default route through the switch.
   static constexpr U32 packets = 2;
+  // Sets the router flag. Without it, a host would drop its default route through the switch.
   static Kovnet::Pkt::Ptr packet(Kovnet::EthAddr const& mac, Kovnet::IpGenAddr const& address, bool) {
     static Kovnet::EthAddr const allNodesMac("33:33:00:00:00:01");
     static Kovnet::Ip6Addr const allNodes("ff02::1");

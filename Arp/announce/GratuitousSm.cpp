@@ -19,7 +19,8 @@ template <class Family> GratuitousSm<Family>::ManagedIntfSm::ManagedIntfSm(Input
       *in.status, [this](auto changed, auto handler) { this->watch(in.status, changed, handler); },
       [this](IpGenAddr const& address) {
         auto const intfId = in.status->intfId();
-        // It is announced below. A MAC that has changed just before is not announced for it once more.
+        // handleAddr announces the address. If the interface's MAC has just changed, the address must not be announced
+        // a second time because of that.
         if (in.machine->changingIntfsHas(intfId)) in.machine->told_[intfId].insert({announcedIn_, address});
         handleAddr(address);
       });

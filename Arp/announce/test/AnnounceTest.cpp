@@ -181,7 +181,6 @@ TEST_F(Announce, AnAddressThatReturnsLaterIsAnnouncedWithTheNewMac) {
   EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
-// The address is removed before its announcement could be sent.
 TEST_F(Announce, AnAddressRemovedBeforeItsAnnouncementIsAnnouncedWhenItReturns) {
   auto& host = this->host("blue", "Ethernet1", "fe80::1/64");
   sw.start();

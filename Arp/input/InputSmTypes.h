@@ -3,8 +3,8 @@
 // Several writers (sources) can configure the same neighbour, and an IPv4 address can be configured both on interfaces
 // and without one. PriorityKey decides between writers: permanent entries are preferred over dynamic ones, then entries
 // from the greater source. PriorityInterfaceKey decides between the entries of one address: if their PriorityKeys are
-// equal, the entry without an interface is preferred. The smallest key is always the preferred one. The records of
-// Ip4WinnerSm follow at the end.
+// equal, the entry without an interface is preferred. These keys contain the entry's own source, which can differ from
+// its writer's. The smallest key is always the preferred one. The records of Ip4WinnerSm follow at the end.
 #pragma once
 
 #include "Kovx/Machine.h"

@@ -1,6 +1,6 @@
 // Defines the output of the input pipeline: the configured neighbours, as the rest of the agent uses them.
 //
-// The input pipeline ranks the entries of all writers, and keeps one for each VRF, address and interface. An entry
+// The input pipeline ranks the entries of all writers, and keeps one for each VRF, address and interface. An IPv4 entry
 // without an interface applies to every interface that has no entry of its own. For each address family, the pipeline
 // publishes the entries by VRF (ConfigPerAf), and a map from each address to the interfaces on which it is configured
 // (AddressIntfsPerAf). Both contain a VRF only while it has entries.

@@ -11,7 +11,7 @@ void deletePermanentNeighbors(Ip::AllVrfStatusLocal const& vrfs) {
     try {
       Arp::permanentNeighborsDel(ns);
     } catch (Kuv::Errno const& failure) {
-      TRACE(0, "vrf {}: its permanent neighbours stay, {}", name, failure.what());
+      TRACE(0, "vrf {}: the permanent neighbours of an earlier run cannot be deleted: {}", name, failure.what());
     }
   }
 }

@@ -1,9 +1,9 @@
 // Writes to standard output: a record for each change of the neighbour table, and the agent's whole state on request.
 //
-// The agent never waits for the reader. The records of a turn are written together; up to a limit, those that the
-// reader doesn't take are kept for it. The state is written by a copy of the process, in which nothing changes any
-// more. So the state is consistent, and a slow reader doesn't matter. Records that are added in the meantime follow
-// after it.
+// The agent never waits for the reader. The records of a turn are written together. Records that the reader hasn't
+// taken yet are kept in a buffer of limited size. The state is written by a copy of the process, in which nothing
+// changes any more. So the state is consistent, and a slow reader doesn't matter. Records that are added in the
+// meantime follow after it.
 #pragma once
 
 #include <functional>

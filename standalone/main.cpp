@@ -170,8 +170,8 @@ Stage::Master::Inputs StandaloneAgent::stages(String const& stageClass) {
           at<Stage::CompletionStatusDir>(cell("stage/" + stageClass + "/completionstatus"))};
 }
 
-// Throws if a right is missing without which the agent would run, but couldn't do its work. In a container, root may
-// have all of them, but not for a network that the container shares with the machine.
+// Throws if the process lacks a right that the agent needs. Otherwise, the agent would run, but its work would fail. In
+// a container, root may have all these rights, but not for a network that the container shares with the machine.
 void wantRights() {
   __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
   __user_cap_data_struct have[_LINUX_CAPABILITY_U32S_3]{};

@@ -13,7 +13,7 @@
 // the directory at "arp/input/config".
 //
 // The database outlives the agent. Another agent on the same Services is a restarted agent, and finds what the first
-// one has written. New Services mean that the switch has booted.
+// one has written. New Services with empty tables mean that the switch has booted.
 #pragma once
 
 #include "Kovkit/Task.h"
@@ -75,11 +75,12 @@ struct VortaIpStatusMounter {
 namespace AgentBase {
 using Pelmo::Ptr, Pelmo::String;
 
-// The services that an agent gets when it is created.
+// The services of an agent. It gets the current ones when it is created.
 struct Services {
   Ptr<Statehub::EntityManager> stateDatabase = {};
   Ptr<KuvSharedMem::EntityManager> sharedMemory = {};
   static Services& current();
+  // An empty state database, and the tables in this directory. Call sharedMemory->clear() to remove old tables.
   static Services fresh(String const& tableDirectory);
 };
 

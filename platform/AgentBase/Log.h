@@ -27,7 +27,7 @@ namespace EventMon_Arp {
 struct ArpEvent {
   ArpEvent(Pelmo::String first, Pelmo::String second) : first(std::move(first)), second(std::move(second)) {}
   Pelmo::String first, second;  // unused
-  Pelmo::String changeType;     // "added" or "removed"
+  Pelmo::String changeType;     // "added" (also for a changed neighbour), "removed", or "present" in a list of all
   Kovnet::IpGenAddr ipGenAddr;
   Kovnet::IntfId intfId;
   L3::VrfName vrfName;

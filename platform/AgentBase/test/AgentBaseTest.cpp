@@ -43,7 +43,7 @@ struct RecordingAgent : AgentBase::CAgent {
   String const path;
 };
 
-TEST_F(Framework, AnAgentLivesFromDoInitToDoCleanup) {
+TEST_F(Framework, CallsTheAgentsFunctionsInOrder) {
   at<Arp::Config>("arp/config")->globalArpTimeoutIs(7);
   at<Interface::EthIntfStatusDir>("interface/status/eth/intf")->intfStatusIs(Kovnet::IntfId("Ethernet1"));
   record.clear();

@@ -49,7 +49,8 @@ namespace Stage {
 using Pelmo::Ptr;
 
 // Acts as the switch for a single agent. It begins the stages for which the agent waits, one after the other, in the
-// order of the waitForStage() calls.
+// order of the waitForStage() calls. Stages for which the agent already waits when Master is created come first, in the
+// order of their names.
 class Master : public Kuv::StateMachine {
  public:
   struct Inputs {

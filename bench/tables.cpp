@@ -126,9 +126,9 @@ void round(String const& directory, Reports& reports) {
     });
   };
 
-  record("neighbour table / std::map: insert", write(first), fill(first));
+  record("neighbour table / hash map: insert", write(first), fill(first));
   auto const replacing = write(second);
-  record("neighbour table / std::map: replace", replacing, fill(second));
+  record("neighbour table / hash map: replace", replacing, fill(second));
 
   std::uint64_t found = 0;
   auto const lookUp = timeOf([&] {
@@ -138,12 +138,12 @@ void round(String const& directory, Reports& reports) {
     for (auto const& [key, entry] : map) found += entry.ethAddr.b[5];
   });
   sum += found;
-  record("neighbour table / std::map: look up at random", timeOf([&] { lookUpAll(*table, third); }), lookUp);
+  record("neighbour table / hash map: look up at random", timeOf([&] { lookUpAll(*table, third); }), lookUp);
   auto const walkHere = timeOf([&] { walkAll(*table); });
-  record("neighbour table / std::map: walk", walkHere, walk);
+  record("neighbour table / hash map: walk", walkHere, walk);
   waitpid(another([&] { readElsewhere(file, third, reports); }), nullptr, 0);
-  record("neighbour table / std::map: look up at random, second process", reports.lookUp, lookUp);
-  record("neighbour table / std::map: walk, second process", reports.walk, walk);
+  record("neighbour table / hash map: look up at random, second process", reports.lookUp, lookUp);
+  record("neighbour table / hash map: walk, second process", reports.walk, walk);
 
   reports.told = 0;
   reports.ready = false;
@@ -166,7 +166,7 @@ void round(String const& directory, Reports& reports) {
   auto const removing = timeOf([&] {
     for (auto const& entry : second) table->arpEntryDel(entry.key);
   });
-  record("neighbour table / std::map: delete", removing, timeOf([&] {
+  record("neighbour table / hash map: delete", removing, timeOf([&] {
            for (auto const& entry : second) map.erase(entry.key);
          }));
 }

@@ -66,6 +66,7 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
                             .arpInputStatus = m.arpInputStatus(),
                             .proxyInputConfig = m.proxyInputConfig(),
                             .l3IntfStatus = m.l3IntfStatusDir(),
+                            .intfStatusAll = m.intfStatusAll(),
                             .neighborResolutionSourceRoot = m.neighborResolutionSourceRoot(),
                             .neighborResolutionInputConfig = m.neighborResolutionInputConfig(),
                             .readyStatus = inputReadyStatus()};

@@ -11,9 +11,9 @@
 namespace Arp::Input {
 
 namespace {
-unsigned ifIndexIn(NamespaceName const& ns, IntfId intfId) {  // 0: the interface isn't there any more
+unsigned ifIndexIn(NamespaceName const& ns, String const& device) {  // 0: the device isn't there any more
   Kovnet::InNetNs const inside(ns.c_str());
-  return inside ? if_nametoindex(intfId.stringValue().c_str()) : 0;
+  return inside ? if_nametoindex(device.c_str()) : 0;
 }
 
 void neighborDel(int socket, unsigned ifIndex, IpGenAddr const& addr) {
@@ -112,7 +112,8 @@ bool Root::forgetVrf(L3::VrfName const& vrfName, Kovkit::Task const& task) {
   Kovnet::Descriptor const socket(kernel.fd);
   for (auto* const intfs : {&status->ipv4_, &status->ipv6_}) {
     for (auto const& [intfId, intf] : intfs->walk()) {
-      auto const ifIndex = ifIndexIn(ns, intfId);
+      auto const intfStatus = in.intfStatusAll->intfStatus(intfId);
+      auto const ifIndex = ifIndexIn(ns, intfStatus ? intfStatus->deviceName() : intfId.stringValue());
       for (auto const& [addr, entry] : intf->entry()) {
         if (ifIndex != 0 && entry.type == ArpType()) neighborDel(socket.get(), ifIndex, addr);
         intf->entryDel(addr);

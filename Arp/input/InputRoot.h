@@ -24,6 +24,7 @@
 #include "Arp/input/KuvDirToSourceRootSm.h"
 #include "Arp/input/NeighborResolutionRoot.h"
 #include "Arp/input/SourceRootMergeSm.h"
+#include "Model/Interface.h"
 
 namespace Arp::Input {
 
@@ -85,6 +86,7 @@ class Root : public Kuv::StateMachine {
     Ptr<InputStatus> arpInputStatus;
     Ptr<InputConfig> proxyInputConfig;
     Ptr<L3::Intf::StatusDir const> l3IntfStatus;
+    Ptr<Interface::AllIntfStatusDir const> intfStatusAll;
     Ptr<Lib::NeighborResolution::Config::SourceRoot const> neighborResolutionSourceRoot;
     Ptr<InputConfig> neighborResolutionInputConfig;
     Ptr<ReadyStatus> readyStatus;

@@ -10,6 +10,7 @@ struct Core {
   Ptr<InputStatus> const status = Pelmo::make<InputStatus>();
   Ptr<InputConfig> const proxy = Pelmo::make<InputConfig>(), resolution = Pelmo::make<InputConfig>();
   Ptr<L3::Intf::StatusDir> const intfs = Pelmo::make<L3::Intf::StatusDir>();
+  Ptr<Interface::AllIntfStatusDir> const devices = Pelmo::make<Interface::AllIntfStatusDir>();
   Ptr<Lib::NeighborResolution::Config::SourceRoot> const neighbors =
       Pelmo::make<Lib::NeighborResolution::Config::SourceRoot>();
   Ptr<ReadyStatus> ready;
@@ -23,7 +24,7 @@ struct Core {
   }
   void create() {
     ready = Pelmo::make<ReadyStatus>();
-    root = Pelmo::make<Root>({writers, local, status, proxy, intfs, neighbors, resolution, ready});
+    root = Pelmo::make<Root>({writers, local, status, proxy, intfs, devices, neighbors, resolution, ready});
   }
 };
 

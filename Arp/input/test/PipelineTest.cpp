@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Arp/input/test/Core.h"
+#include "Kovnet/test/Net.h"
 
 namespace {
 using namespace Arp;
@@ -328,6 +329,26 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   EXPECT_TRUE(status->vrfHas("red"));  // still lists what is installed in its kernel
   EXPECT_TRUE(root->forgetVrf("red", *Pelmo::make<Kovkit::Task>({root->taskGroup(), 3, "forgets"})));
   EXPECT_FALSE(status->vrfHas("red"));
+}
+
+TEST_F(Pipeline, DeletesTheInstalledNeighboursOfARemovedVrf) {
+  Net::Namespace const red("red"), host("host");
+  Net::cable({red, "et1", "10.0.0.1/24"}, {host, "eth0"});
+  red.ip("neigh add 10.0.0.9 lladdr 02:00:00:00:00:01 dev et1");  // permanent
+  red.ip("neigh add 10.0.0.8 lladdr 02:00:00:00:00:02 dev et1 nud reachable");
+  auto const device = Pelmo::make<Interface::IntfStatus>();
+  device->kuvKey = ethernet1;
+  device->deviceNameIs("et1");
+  devices->intfStatusIs(device);
+  start();
+  auto const installed = status->vrf("red")->afIntfIs(Kovnet::ipv4(), ethernet1);
+  installed->entryIs({address, ethernet1, mac, 190, ArpType()});
+  installed->entryIs({IpGenAddr("10.0.0.8"), ethernet1, otherMac, 190, ArpType::dynamic()});
+  root->cleanupVrf("red");
+  auto const task = Pelmo::make<Kovkit::Task>({root->taskGroup(), 3, "forgets"});
+  EXPECT_TRUE(Net::eventually([&] { return root->forgetVrf("red", *task); }));
+  EXPECT_EQ(red.ip("neigh show 10.0.0.9"), "");
+  EXPECT_NE(red.ip("neigh show 10.0.0.8"), "");
 }
 
 TEST_F(Pipeline, ABadWriterDoesNotAffectTheOthers) {

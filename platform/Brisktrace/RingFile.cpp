@@ -131,7 +131,7 @@ struct Length {
   std::uint32_t kept, whole;
 };
 
-// A record that is being composed. Values for which there is no room are left out.
+// A record that is being composed. It ends before the first value for which there is no room.
 struct Draft {
   static constexpr std::size_t longestText = 400;
   alignas(word) std::array<char, longest> bytes;
@@ -149,12 +149,16 @@ struct Draft {
     add(&length, sizeof length);
     add(text.data(), length.kept);
   }
-  void add(Pelmo::Argument const& argument) {
+  bool add(Pelmo::Argument const& argument) {  // returns false if there is no room
     auto const& type = *argument.type;
-    if (!hasRoom(word + std::max(type.size, sizeof(Length)))) return;
+    if (!hasRoom(word + std::max(type.size, sizeof(Length)))) return false;
     add(&argument.type, word);
-    if (type.size > 0) return add(argument.value, type.size);
-    type.view ? add(type.view(argument.value)) : add(type.text(argument.value));
+    if (type.size > 0) {
+      add(argument.value, type.size);
+    } else {
+      type.view ? add(type.view(argument.value)) : add(type.text(argument.value));
+    }
+    return true;
   }
 };
 
@@ -330,7 +334,9 @@ void TraceHandle::write(Pelmo::TraceSite const& site, std::uint64_t time, std::s
                         Pelmo::Argument const* arguments, std::size_t count) {
   Draft draft;
   draft.size = sizeof(Record);
-  for (auto const* argument = arguments; argument != arguments + count; ++argument) draft.add(*argument);
+  for (auto const* argument = arguments; argument != arguments + count; ++argument) {
+    if (!draft.add(*argument)) break;
+  }
   Record const record{draft.size, time, site.file, site.function, site.scope.className, text.data(), site.line};
   std::memcpy(draft.bytes.data(), &record, sizeof record);
 

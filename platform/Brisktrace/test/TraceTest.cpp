@@ -104,8 +104,15 @@ struct Composed {  // not trivially copyable, so its text is created at once
   int number;
   KUV_VALUE(Composed, name, number)
 };
+struct Wide {
+  std::uint64_t a, b, c, d;
+  KUV_VALUE(Wide, a, b, c, d)
+};
 void tell(int level, int number) {
   TRACE(level, "number {} with {} and {}{}\n", number, std::string(number % 700, 'x'), Composed{"\n", number}, 1.5);
+}
+void fill(std::string const& longest, std::string const& text) {
+  TRACE(1, "{} {} {} wide {} number {}", longest, longest, text, Wide(), 7);
 }
 std::string told(int number) {
   std::string const text(std::min(number % 700, 400), 'x');
@@ -148,6 +155,17 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
   struct stat status {};
   ASSERT_EQ(stat(path.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600U);
+}
+
+TEST_F(RingFile, EndsALongMessageBeforeTheFirstValueWithoutRoom) {
+  std::string const longest(400, 'x');
+  std::string last;
+  for (int size = 0; size < 150; ++size) {
+    Ring::fill(longest, std::string(size, 'x'));
+    last = lines().back();
+    EXPECT_EQ(last.find("wide 7"), std::string::npos) << size;
+  }
+  EXPECT_TRUE(last.ends_with("wide {} number {}")) << last;
 }
 
 TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {

@@ -86,7 +86,8 @@ class Reader : public nlohmann::json_sax<nlohmann::json> {
 };
 
 void quote(std::string_view text, String& out) {
-  bool const plain = std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c != '"' && c != '\\'; });
+  bool const plain =
+      std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
   if (plain) {
     out += '"';
     out += text;

@@ -24,6 +24,7 @@ using Interfaces = std::set<IntfId>;
 using Ports = std::map<IntfId, std::vector<IpGenAddrWithMask>>;
 using PortsByVrf = std::map<String, Ports>;
 using Neighbors = std::map<Arp::InputConfigKey, EthAddr>;
+using WriterOfSource = std::map<Arp::ArpSource, String>;
 
 Ptr<Configured const> configuredNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase) {
   return Mirror::entityAt<Configured>(stateDatabase, "arp/neighborResolution/config/cli");
@@ -144,10 +145,15 @@ void reportMissingInVrf(String const& path, String const& vrfName, Interfaces co
   reportMissing(format("{}: VRF {} does not have", path, vrfName), wanted, present->second, lines);
 }
 
-void checkWriter(String const& name, Arp::InputConfig const& config, PortsByVrf const& byVrf, Lines& lines) {
+void checkWriter(String const& name, Arp::InputConfig const& config, PortsByVrf const& byVrf, WriterOfSource& writers,
+                 Lines& lines) {
   auto const path = "arp/input/config/" + name;
-  if (config.source() == Arp::ArpSource())
+  if (config.source() == Arp::ArpSource()) {
     lines.push_back(format("{}: these neighbours are ignored, because \"source\" is missing", path));
+  } else if (auto const [other, isNew] = writers.try_emplace(config.source(), path); !isNew) {
+    lines.push_back(format("{}: {} has the same \"source\", {}, so the neighbours of only one of them are used", path,
+                           other->second, config.source()));
+  }
   for (auto const& [vrfName, vrf] : config.vrf()) {
     auto const where = format("{}, VRF {}", path, vrfName);
     Interfaces wanted;
@@ -207,7 +213,9 @@ void checkSavedNeighbors(Ptr<Statehub::EntityManager> const& stateDatabase, Line
   if (Mirror::entityAt<Zdu::ZduStatus>(stateDatabase, "zdu/hardware/status")->hitlessReload())
     saved(ArpZdu::zduArpFileName());
   auto const config = Mirror::entityAt<Arp::Config>(stateDatabase, "arp/config");
-  if (!config->ip4PersistEnabled() && !config->ip6PersistEnabled()) return;
+  if (!config->ip4PersistEnabled() && !config->ip6PersistEnabled() && !config->legacyIp4PersistEnabled() &&
+      !config->legacyIp6PersistEnabled())
+    return;
   saved(Arp::RedundancyAgentConfig().cacheFileName);
   auto const hardware = Mirror::entityAt<Arp::Hardware::Status>(stateDatabase, "arp/hardware/status");
   if (!hardware->arpTableSize() || !hardware->ip6NeighborTableSize())
@@ -243,9 +251,10 @@ Lines ineffectiveSettings(Ptr<Statehub::EntityManager> const& stateDatabase) {
   }
   checkInterfaces(stateDatabase, ports, lines);
   checkNeighbors(*configuredNeighbors(stateDatabase), ports, lines);
+  WriterOfSource writers{{93, "the agent's own IPv6 proxy"}, {190, "arp/neighborResolution/config/cli"}};
   for (auto const& [name, config] : Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/input/config")->entityPtr()) {
     if (auto const known = boost::dynamic_pointer_cast<Arp::InputConfig>(config))
-      checkWriter(name, *known, byVrf, lines);
+      checkWriter(name, *known, byVrf, writers, lines);
   }
   for (auto const& [vrfName, requests] :
        Mirror::entityAt<Kuv::Dir>(stateDatabase, "arp/ribNextHop/request")->entityPtr()) {

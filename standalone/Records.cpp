@@ -58,7 +58,10 @@ void Records::copyWritesState() {
   if (copy < 0) return TRACE(0, "the state cannot be shown, errno {}: {}", errno, std::strerror(errno));
   if (copy > 0) {
     copy_ = Pelmo::Descriptor(static_cast<int>(syscall(SYS_pidfd_open, copy, 0)));
-    return copyEnds()->descriptorIs(copy_.get());
+    if (copy_) return copyEnds()->descriptorIs(copy_.get());
+    TRACE(0, "the state cannot be shown, errno {}: {}", errno, std::strerror(errno));
+    kill(copy, SIGKILL);
+    return void(waitpid(copy, nullptr, 0));
   }
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   closeSockets();

@@ -173,7 +173,7 @@ void ArpActiveManager::settleBelowLater(IpGenPrefix const& prefix) {
   settleTask()->scheduleTask();
 }
 
-// How many addresses are handled before the next slice. Tests that divide long work into the smallest slices get 1.
+// How many addresses one portion has (settleBelowLater). Tests that divide long work into the smallest slices get 1.
 int ArpActiveManager::batchSize() {
   return Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest ? 1 : 1000;
 }

@@ -3,8 +3,8 @@
 //
 // It follows the kernel, the configuration and the interfaces, and handles each change of a neighbour. It doesn't
 // decide on which interfaces an address may be a neighbour. The engine does, mainly through three virtual functions:
-// mayStandOn answers this question for one interface, settleAddress updates an address on all its interfaces, and
-// processKniEntryAdd handles a neighbour that the kernel reports. Each subject has its own file:
+// mayStandOn decides this for a configured neighbour and one interface, processKniEntryAdd handles a neighbour that the
+// kernel reports, and settleAddress updates an address on all its interfaces. Each subject has its own file:
 //
 //   KernelNeighbors.cpp      the kernel has added, changed or removed a neighbour
 //   ConfiguredNeighbors.cpp  the configuration of a neighbour has changed
@@ -12,8 +12,8 @@
 //   RestartReview.cpp        after a start, kernel and neighbour table are compared entry by entry
 //
 // The input status lists the neighbours that the kernel should have: for each interface, their addresses, MACs and
-// types. To add a neighbour to the kernel, write it to the input status. To remove one, delete it from both. The
-// manager passes each new or changed entry on to the kernel:
+// types. To add a neighbour to the kernel, write it to the input status. To remove one, delete it from the input status
+// and from the kernel. The manager passes each new or changed entry on to the kernel:
 //
 //   learned     is added once, immediately
 //   permanent   goes through the retry queue, which repeats the add until the kernel reports the neighbour; the same
@@ -94,7 +94,7 @@ class ArpActiveManager : public ArpManagerCommon {
   Kuv::Optional<InputStatusEntry> inputStatusEntry(IpGenAddr const& addr, IntfId intfId) const;
   void processInputStatusEntryAdd(IpGenAddr const& addr, IntfId intfId);  // adds the entry to the kernel
   void handleGenEntryInputStatus(IpGenAddr const& addr, IntfId intfId) { processInputStatusEntryAdd(addr, intfId); }
-  void processAllInputStatusEntries(IntfId intfId);  // adds its permanent entries again, in slices
+  void processAllInputStatusEntries(IntfId intfId);  // adds the permanent ones again, in slices
   void deleteInputStatusEntry(IpGenAddr const& addr, IntfId intfId);
 
   // ---- The engine
@@ -166,7 +166,7 @@ class ArpActiveManager : public ArpManagerCommon {
   virtual void settleChanges() {}  // called in each run of settleTask; works on the engine's own backlogs
   // The engines differ in how they treat learned neighbours from the configuration. refusedEndsFirst: an entry that is
   // refused, because another source came first, also removes the first entry. learnedLinkLocalWaits: a link-local entry
-  // waits until its interface has an IPv6 status.
+  // is ignored if its interface has no IPv6 status yet, and isn't added when the interface gets one.
   virtual bool refusedEndsFirst() const { return false; }
   virtual bool learnedLinkLocalWaits() const { return true; }
   Intfs configuredIntfs(IpGenAddr const& addr) const;  // where it is configured as permanent (empty id: on all)

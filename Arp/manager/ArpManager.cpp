@@ -103,7 +103,7 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
   pendingCodef()->addPendingNeighbor(addr, intfId);
   if (at.state == State::none && quarmEntries().has({common.vrfId, addr, intfId})) withdraw(addr, intfId);
   auto const published = publishedIntfs(addr);
-  if (at.state == State::none && !published.empty()) {  // it has lost its route there, too
+  if (at.state == State::none && !published.empty()) {  // the address has no route there, either
     settleAddress(addr);
   } else {
     file(addr, at.place, published);

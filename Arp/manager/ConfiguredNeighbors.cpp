@@ -6,8 +6,8 @@
 // entry of the input status. From there the neighbour goes to the kernel, and from the kernel to the neighbour table,
 // like any other.
 //
-// A learned neighbour (type dynamic) is written to the input status without such a check, for its own interface. The
-// VRF's ARP monitor is then notified, so that it refreshes the neighbour.
+// A learned neighbour (type dynamic) is written to the input status without such a check, for its own interface. If the
+// neighbour is already published with this MAC, the VRF's monitor (Arp/liveness/) is notified, and refreshes it.
 #include "Arp/manager/ArpActiveManager.h"
 #include "Arp/manager/InputStatusEntry.h"
 
@@ -175,7 +175,7 @@ void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, E
                                                     InputConfigEntry const& now) {
   TRACE(8, "add vrf {} {} => mac {} type {} source {}", vrfName(), key, now.ethAddr, now.type, now.source);
   if (old && !isDynamic(*old)) {
-    deleteInputStatusEntry(key.addr, key.intfId);  // the kernel replaces its entry below
+    deleteInputStatusEntry(key.addr, key.intfId);  // the kernel's entry is replaced below
     settleAddress(key.addr);
   } else if (shouldIgnoreDynamicEntry(old, now)) {
     return;
@@ -183,7 +183,8 @@ void ArpActiveManager::processDynamicInputConfigAdd(InputConfigKey const& key, E
   setInputStatusForDynamic(now);
 }
 
-// A learned neighbour keeps its source: entries from other sources up to 99 are ignored.
+// Whether a learned neighbour is ignored, because another source has configured this address before. Only sources from
+// 100 on may replace another source.
 bool ArpActiveManager::shouldIgnoreDynamicEntry(Entry const& old, InputConfigEntry const& now) const {
   if (!old || !shouldIgnoreChangeToDynamic(now, *old)) return false;
   TRACE(8, "ignore vrf {} neighbor {} on {} from source {} was source {}", vrfName(), now.addr, now.intfId, now.source,

@@ -8,7 +8,8 @@
 //                               ones to the kernel again
 //
 // Neighbours that change during a review are reported to the manager as usual. The VRF's restart is complete when both
-// reviews, the first pass of the pending queue and the manager's backlogs are finished (updateReviewedOnce).
+// reviews, the first pass of the pending queue and the manager's backlogs are finished (updateReviewedOnce). The
+// reviews are repeated when the VRF's routes become ready, and when there is room again for missing rows of the table.
 #pragma once
 
 #include "Arp/ArpDef.h"

@@ -8,8 +8,8 @@
 //   - No learned neighbour is missing that the rule has allowed all the time.
 //   - No neighbour has left the table, even for a moment, unless the rule refused it.
 //
-// In half of the runs, long work is done in slices of one item. In some runs, another process writes the FIB, so that a
-// row can be there before the manager is notified.
+// In half of the runs, long work is done in slices of one item. In some runs, the FIB is written as by another process,
+// so that a row can be there before the manager is notified.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -580,7 +580,7 @@ TEST(FibRoute, KeepsItsNeighboursWhileItsViasAreUnknown) {
   for (auto const& event : bed->takeEvents()) EXPECT_EQ(event[0], '+') << event;
 }
 
-TEST(FibRoute, TakesItsNeighboursAlongEvenIfOneAppearsElsewhere) {
+TEST(FibRoute, LosesAllNeighboursWhenItIsDeletedEvenIfOneAppearsElsewhere) {
   Kovkit::SlicesOfOne const slices;
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
@@ -614,7 +614,7 @@ TEST(FibRoute, ALearnedNeighbourThatReplacesAPermanentOneHasItsWritersSource) {
   EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{line + " learned 50"}; }));
 }
 
-TEST(FibRoute, AHostRouteCountsAsSoonAsItLeavesItsTunnel) {
+TEST(FibRoute, AHostRouteIsUsedOnceItNoLongerLeadsThroughATunnel) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
   bed->cable("Ethernet2", "10.1.1.1/24");
@@ -661,7 +661,7 @@ TEST(FibRoute, AllNeighboursAreCheckedAgainWhenTheRoutesAreReady) {
   EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
 }
 
-TEST(FibRoute, NeighboursFromBeforeTheRoutesWaitForOne) {
+TEST(FibRoute, NeighboursPublishedBeforeTheRoutesAreReadyWaitForTheirRoute) {
   auto const bed = Pelmo::make<FibBed>();
   bed->cable("Ethernet1", "10.1.0.1/24");
   bed->fecs->fecDirectIs({1, {{{}, e1}}});

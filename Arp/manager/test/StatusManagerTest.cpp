@@ -27,7 +27,7 @@ struct StatusManagers : testing::Test {
   bool pending(IntfId intfId) { return bed->arpStatusManager()->pendingCodef()->isIntfPending(intfId); }
 };
 
-TEST_F(StatusManagers, ANeighbourThatTheKernelResolvesIsPublishedAndLeavesWithIt) {
+TEST_F(StatusManagers, ANeighbourIsPublishedAsLongAsTheKernelHasIt) {
   bed->host.ip("address add 10.1.0.2/24 dev toEthernet1");
   auto const mac = bed->host.mac("toEthernet1").stringValue();
   bed->routeIs("10.1.0.0/24", {e1});
@@ -94,7 +94,7 @@ TEST_F(StatusManagers, NeighboursAreReportedAgainWhenTheirRouteIsReplaced) {
   EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24"}));
 }
 
-TEST_F(StatusManagers, NoNeighbourWaitsForEverBecauseOthersKeepChanging) {
+TEST_F(StatusManagers, APendingNeighbourExpiresEvenIfOthersKeepChanging) {
   bed->active();
   learn("10.9.0.5", "Ethernet1", mac7);
   for (int i = 0; i < 30; ++i) {
@@ -247,7 +247,7 @@ TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
   EXPECT_TRUE(quiet());
 }
 
-TEST_F(StatusManagers, ARenamedDeviceTakesItsLearnedNeighboursAlong) {
+TEST_F(StatusManagers, ARenamedDeviceKeepsItsLearnedNeighbours) {
   bed->routeIs("10.1.0.0/24", {e1, IntfId("Ethernet3")});
   bed->active();
   bed->configure("10.1.0.7", e1, mac7);
@@ -259,7 +259,7 @@ TEST_F(StatusManagers, ARenamedDeviceTakesItsLearnedNeighboursAlong) {
 }
 
 // The manager doesn't know the new names yet, so it adds the neighbour to the kernel under the old index.
-TEST_F(StatusManagers, ANeighbourConfiguredWhilePortsSwapTheirNamesIsOnTheRightPort) {
+TEST_F(StatusManagers, ANeighbourConfiguredWhileDevicesSwapNamesIsOnTheRightInterface) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->routeIs("2001:db8::/64", {e1, e2});
@@ -330,7 +330,7 @@ TEST_F(StatusManagers, TheKernelGetsNoRequestTwice) {
   EXPECT_EQ(bed->caller->deletes, 1);
 }
 
-TEST_F(StatusManagers, APermanentNeighbourThatIsNotConfiguredLeavesWithItsRoute) {
+TEST_F(StatusManagers, APermanentNeighbourThatIsNotConfiguredIsDeletedWithItsRoute) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
@@ -482,7 +482,7 @@ TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
     if (event[0] == '-') gone.insert(event);
   }
   EXPECT_EQ(gone, (std::set<String>{"- 10.1.0.2 Ethernet1 10.1.0.0/16", "- 10.1.0.7 Ethernet1 10.1.0.0/16"}));
-  bed->routeIs("10.1.0.0/24", {e1});  // must not report neighbours that left without a manager
+  bed->routeIs("10.1.0.0/24", {e1});  // must not report neighbours that were removed without a manager
   bed->routeDel("10.1.0.0/24");
   for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.0.2");
 }

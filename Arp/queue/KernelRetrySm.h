@@ -6,9 +6,9 @@
 // kernel reports the neighbour, or when the neighbour is no longer configured.
 //
 // Both schedules work in the same way. A map contains the pairs, in order, with the number of quick passes that have
-// tried them. A timer task works through the map in slices. The toggle "ArpFibRefactor" decides what counts as an item.
-// If it is on, an item is an address with all its interfaces, and an interrupted pass continues after the delay. If it
-// is off, an item is a pair, and an interrupted pass continues immediately.
+// tried them. A timer task works through the map in slices. If the toggle "ArpFibRefactor" is on, the task counts its
+// pending work in addresses, and an interrupted pass continues after the delay. If the toggle is off, the task counts
+// pairs, and an interrupted pass continues immediately.
 #pragma once
 
 #include "Arp/queue/ManagerWrapperBase.h"
@@ -55,7 +55,7 @@ class KernelRetrySm : public Kuv::StateMachine {
   bool entryHas(IntfId intfId, IpGenAddr const& addr) const;
   void entryDel(IntfId intfId, IpGenAddr const& addr);
   void delIntfEntries(IntfId intfId);
-  Ptr<KernelRetryAddr> getIntfsByAddr(IpGenAddr const& addr) const;  // always empty if an item is a pair
+  Ptr<KernelRetryAddr> getIntfsByAddr(IpGenAddr const& addr) const;  // always empty if the toggle is off
 
   KUV_ATTRIBUTE(U32, ipNeighBaseErrCount)  // failed adds
   KUV_MAP(KernelRetryKey, U8, quickRetryBacklog)

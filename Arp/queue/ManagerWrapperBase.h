@@ -1,8 +1,8 @@
 // The interface through which the queues of a neighbour manager call their manager.
 //
-// A manager owns several queues: neighbours to be added to the kernel, neighbours that no route covers yet, neighbours
-// of an interface that must be checked again, and reviews of the neighbour table. They work with every kind of manager,
-// because they only use this interface. They refer to it by a plain pointer, and end before the manager.
+// A manager owns several queues: neighbours to be added to the kernel, neighbours that wait for a route, configured
+// neighbours of an interface that has come back, and reviews of the neighbour table. They work with both neighbour
+// engines, because they only use this interface. They refer to it by a plain pointer, and end before the manager.
 #pragma once
 
 #include "Arp/Neigh.h"
@@ -32,8 +32,9 @@ class ManagerWrapperBase : public Pelmo::Node {
   virtual void processIpNeigh(IntfId intfId, IpGenAddr const& addr, EthAddr const& ethAddr, bool add, ArpType type,
                               NeighState state) = 0;
 
-  // These check a neighbour again: the first two as the kernel reports it, the third one as it is configured.
-  // processKniEntryAdd returns false if the neighbour has to wait for a route through this interface.
+  // The first function handles a neighbour that the kernel has, and returns false if it isn't published, for example
+  // because it has to wait for its route. The second one handles a neighbour that the kernel no longer has, and the
+  // third one adds a neighbour of the input status to the kernel again.
   virtual bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual bool processKniEntryDelete(IpGenAddr const& addr, IntfId intfId) = 0;
   virtual void handleGenEntryInputStatus(IpGenAddr const& addr, IntfId intfId) = 0;

@@ -1,9 +1,9 @@
-// Learned neighbours that wait for a route.
+// Keeps learned neighbours that wait for a route.
 //
-// The kernel has learned a neighbour on an interface, but the route that covers its address doesn't lead through this
-// interface. Such a neighbour isn't published. But the right route may still appear, so the neighbour waits here. The
-// manager's timer starts a pass over all interfaces every few seconds, in which the manager checks the neighbours
-// again. A neighbour that still has no route after 30 s is deleted from the kernel.
+// The kernel has learned a neighbour on an interface, but the manager knows no route to it through this interface. Such
+// a neighbour isn't published. But the right route may still appear, so the neighbour waits here. The manager's timer
+// starts a pass over all interfaces every few seconds, in which the manager checks the neighbours again. A neighbour
+// that still has no route after 30 s is deleted from the kernel.
 //
 // A pass can also be started because of a route (sync). The managers don't use this. When a route changes, they check
 // the affected neighbours themselves (settleSomeBelow).

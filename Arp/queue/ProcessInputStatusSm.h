@@ -1,7 +1,7 @@
-// Checks all configured neighbours of one interface again, in slices.
+// Adds all configured neighbours of one interface to the kernel again, in slices.
 //
 // The manager puts their addresses on the backlog and schedules the task. The task passes them back to the manager, one
-// by one. When the backlog is empty, the manager deletes this state machine.
+// by one, and the manager adds them. When the backlog is empty, the manager deletes this state machine.
 #pragma once
 
 #include "Arp/queue/ManagerWrapperBase.h"

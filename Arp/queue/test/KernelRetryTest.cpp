@@ -15,7 +15,7 @@ using Asked = RecordingManager::Asked;
 IntfId intf(int n) { return *IntfId::fromText(Kuv::format("Ethernet{}", n)); }
 IpGenAddr addr(int n) { return *IpGenAddr::fromText(Kuv::format("10.0.0.{}", n)); }
 
-// Each test runs with both kinds of items: addresses and pairs.
+// Each test runs with the toggle on, which counts addresses, and off, which counts pairs.
 struct KernelRetry : testing::TestWithParam<bool> {
   KernelRetry() {
     clock->nowIs(1000);

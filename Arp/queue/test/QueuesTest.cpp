@@ -1,4 +1,4 @@
-// Two queues of a manager: neighbours that wait for a route, and neighbours of an interface that must be checked again.
+// Two queues of a manager: neighbours that wait for a route, and configured neighbours to be added to the kernel again.
 #include <gtest/gtest.h>
 
 #include <algorithm>

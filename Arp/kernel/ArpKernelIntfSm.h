@@ -2,7 +2,7 @@
 //
 // Neighbours must be aged either by the agent or by the kernel, not by both. On the active supervisor, the agent does
 // it. So it makes the kernel's timers so long that the kernel never ages an entry. On a standby, the kernel does it,
-// with ordinary timers.
+// with ordinary timers. The active agent also sets how long the kernel may delay its proxy answers.
 //
 // The defaults of the agent's own namespace are written when this state machine is created. The devices are written on
 // later turns of the event loop, in slices of 0.05 s. Their backlog contains pairs (VRF, interface), which come from
@@ -70,7 +70,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
   KUV_ATTRIBUTE(U64, dispatchCount)
   KUV_ATTRIBUTE(U64, yieldBeforeFinishingCount)
   KUV_SET(IntfVrfName, backlog)
-  KUV_ATTRIBUTE(Kuv::Seconds, backlogDelay)  // when an interrupted run continues; 0: on the next turn
+  KUV_ATTRIBUTE(Kuv::Seconds, backlogDelay)  // clock time at which an interrupted run continues; 0: next turn
   KUV_ATTRIBUTE(Kuv::Seconds, backlogQuantum, 0.05)
   KUV_ATTRIBUTE(IntfVrfName, bookmark)  // where the last run was interrupted; empty: it was completed
 

@@ -4,7 +4,8 @@
 // unknown neighbours can arrive. The kernel's limits for each address family are calculated from these. gc_thresh3 is
 // the largest number that the kernel keeps: the hardware's number, plus room for multicast and other extra entries,
 // plus the unresolved neighbours that a burst of packets can create. Above gc_thresh2, the kernel starts to remove
-// entries. For IPv6, the limits of the route cache are set, too, in the namespace of every VRF.
+// entries. incomplete_thresh1 and incomplete_thresh2 are limits for unresolved neighbours; a standard Linux kernel
+// doesn't have these settings. For IPv6, the limits of the route cache are set, too, in the namespace of every VRF.
 #pragma once
 
 #include "Kuv/StateMachine.h"

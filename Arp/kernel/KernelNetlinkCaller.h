@@ -1,4 +1,4 @@
-// Adds neighbours to the kernel, and deletes them there. All managers use these functions.
+// Adds neighbours to the kernel, and deletes them there. The managers do this only through these functions.
 //
 // There is one caller for each address family. It serves all VRFs, because the socket determines the namespace. The
 // result is 0, or the error of the platform's function, which also leaves it in errno. Tests use a caller that only

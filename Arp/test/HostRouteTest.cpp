@@ -85,7 +85,7 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbour) {
   EXPECT_TRUE(routes.show({}));
 }
 
-// A host route is written after its neighbor, and the agent may be killed in between.
+// A host route is written after its neighbour, and the agent may be killed in between.
 TEST_P(HostRoute, IsAddedByTheNextAgentIfItIsMissing) {
   sw.port("default", "Ethernet1", "10.0.1.1/24 2001:db8::1/64");
   sw.port("default", "Management1", "10.0.9.1/24");
@@ -299,7 +299,7 @@ TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
   EXPECT_TRUE(comes());
 }
 
-TEST_P(HostRoute, IsTracked) {
+TEST_P(HostRoute, IsTracedIfItsPrefixIsTracked) {
   sw.vrfIs("blue");
   sw.port("blue", "Ethernet2", "10.1.1.1/24");
   auto const config = sw.at<Routing::General::Config>("routing/general/config/global");
@@ -336,7 +336,7 @@ TEST_P(HostRouteByFib, FollowsItsNeighbourToAnotherRoute) {
     String flag;
   } const others[] = {{"10.0.1.8/29", e1, "host"},
                       {"10.0.1.9/32", e1, "no host"},
-                      {"10.0.1.9/32", IntfId("DynamicTunnel1"), "no host"}};  // the neighbor stays under the /24
+                      {"10.0.1.9/32", IntfId("DynamicTunnel1"), "no host"}};  // the neighbour stays under the /24
   for (auto const& [prefix, via, flag] : others) {
     routeIs("default", prefix, {via});
     sw.pass(1);
@@ -395,7 +395,7 @@ TEST_P(HostRouteByFib, IsCopiedWhereTheVrfsOwnRouteNeedsTheNeighbour) {
   }
 }
 
-TEST_P(HostRouteByFib, IsNoHostRouteWhereTheVrfHasAMoreSpecificRoute) {
+TEST_P(HostRouteByFib, IsNotUsedWhereTheVrfHasAMoreSpecificRoute) {
   for (VrfName const vrf : {"blue", "red"}) sw.vrfIs(vrf);
   sw.port("red", "Ethernet2", "10.0.2.1/24");
   leak("red", "10.0.2.0/24", "blue");

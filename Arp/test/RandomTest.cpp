@@ -132,7 +132,7 @@ void Random::step() {
                 : void(leaks->routeLeakedToVrfDel({into, prefix}));
     }
     case 12: {
-      note("{} wants host routes {}", device, on);
+      note("{} is configured for host routes {}", device, on);
       auto const intf = sw.at<Ip::Status>("ip/status")->ipIntfStatus(IntfId(device));
       return intf ? intf->attachedRoutesIs(on) : void();
     }

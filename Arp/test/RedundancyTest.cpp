@@ -108,7 +108,7 @@ TEST_P(Redundancy, AnAgentBecomesAStandbyEvenIfItsRoleIsSetLate) {
   EXPECT_FALSE(sw.inKernel("blue", "10.0.2.7", mac7));
 }
 
-TEST_P(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorWorks) {
+TEST_P(Redundancy, WithoutAStandbyTheAgentStartsWhenItsSupervisorIsActive) {
   sw.supervisor(0, 1);
   sw.start();
   sw.pass(5);

@@ -40,7 +40,7 @@ TEST_P(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
   EXPECT_NE(state.find("blue"), String::npos);
 }
 
-TEST(Agent, DrawsOtherTimesOnEverySwitch) {
+TEST(Agent, ChoosesOtherRandomTimesAtEachStart) {
   Switch const services;
   auto const drawn = [] {
     srand48(1);

@@ -101,7 +101,7 @@ struct Switch {
   // ---- the agent
   void start(Ptr<Agent> other = nullptr) {
     agent = other ? other : Pelmo::make<Agent>();
-    srand48(1);  // a test draws the same times in every run
+    srand48(1);  // the agent's random times are the same in every run of a test
     runner = Pelmo::make<AgentBase::Runner>(agent);
   }
   void stop() {
@@ -128,13 +128,13 @@ struct Switch {
     for (auto const& name : names) vrfIs(name);
     mirrorIs();
   }
-  void mirrorIs() {  // another one
+  void mirrorIs() {  // replaces the mirror by a new one
     mirror = nullptr;
     auto theirs = services;
     theirs.sharedMemory = others;
     mirror = Pelmo::make<KernelMirror>(theirs);
   }
-  void supervisor(U32 protocol, U8 mode) {
+  void supervisor(U32 protocol, U8 mode) {  // protocol 3: one of two supervisors; mode 3: standby, 5: active
     auto const status = at<Redundancy::RedundancyStatus>("redundancy/status");
     status->protocolIs(protocol);
     status->modeIs(mode);

@@ -57,7 +57,7 @@ class ArpManagerCommon : public Kuv::StateMachine {
   void handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId);  // checks a neighbour whose interface lost its device
   virtual void updateReviewedOnce() {}                            // called when all kernel neighbours are checked
   virtual void withdraw(IpGenAddr const& addr, IntfId intfId) { quarmedArpEntryDel(addr, intfId); }
-  void doArpQuarmCleanup();  // withdraws all neighbours of the VRF
+  void doArpQuarmCleanup();  // withdraws all neighbours of the VRF; does nothing for the default VRF
 
   IntfId lookupIntfIdByIfIndex(U32 ifIndex) const;
   Quarm::Found entryInKniArpStatus(IpGenAddr const& addr, U32 ifIndex) const;

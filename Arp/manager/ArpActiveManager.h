@@ -165,10 +165,10 @@ class ArpActiveManager : public ArpManagerCommon {
   virtual void handleWithdrawn(IpGenAddr const&, IntfId) {}  // called before a neighbour leaves the neighbour table
   virtual void settleChanges() {}  // called in each run of settleTask; works on the engine's own backlogs
   // The engines differ in how they treat learned neighbours from the configuration. refusedEndsFirst: an entry that is
-  // refused, because another source came first, also removes the first entry. learnedLinkLocalWaits: a link-local entry
-  // is ignored if its interface has no IPv6 status yet, and isn't added when the interface gets one.
+  // refused, because another source came first, also removes the first entry. learnedLinkLocalNeedsIntf: a link-local
+  // entry is ignored if its interface has no IPv6 status yet, and isn't added when the interface gets one.
   virtual bool refusedEndsFirst() const { return false; }
-  virtual bool learnedLinkLocalWaits() const { return true; }
+  virtual bool learnedLinkLocalNeedsIntf() const { return true; }
   Intfs configuredIntfs(IpGenAddr const& addr) const;  // where it is configured as permanent (empty id: on all)
   Intfs permanentIntfs(IpGenAddr const& addr) const;   // where it is installed
   void settleStatic(IpGenAddr const& addr, IntfId intfId, bool reachable);

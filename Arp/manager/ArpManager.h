@@ -132,7 +132,7 @@ class ArpManagerBase : public ArpActiveManager {
   void resolveOnOthers(IpGenAddr const& addr, Adjacency const& at);
   void handleWithdrawn(IpGenAddr const& addr, IntfId intfId) override;
   bool refusedEndsFirst() const override { return true; }
-  bool learnedLinkLocalWaits() const override { return false; }
+  bool learnedLinkLocalNeedsIntf() const override { return false; }
   IpGenPrefix attachedPrefix(IpGenAddr const& addr, IntfId intfId) const override;
 
   void takeUpPublished();

@@ -20,7 +20,7 @@ void ArpActiveManager::processV6LinkLocalConfig(InputConfigKey const& key, Entry
     configured.linkLocalsPerIntfIs(intfId)->linkLocalIs(addr);
   }
   if (now) {
-    if ((isPermanent(now) || learnedLinkLocalWaits()) && !ipIntfHas(intfId))
+    if ((isPermanent(now) || learnedLinkLocalNeedsIntf()) && !ipIntfHas(intfId))
       return TRACE(8, "{} has no IPv6 status yet", intfId);
     return isPermanent(now) ? installStatic(*now, intfId) : setInputStatusForDynamic(*now);
   }

@@ -55,7 +55,7 @@ struct Config : Kuv::Entity {
   KUV_ATTRIBUTE(bool, ip6PersistEnabled)
   KUV_ATTRIBUTE(bool, legacyIp4PersistEnabled)
   KUV_ATTRIBUTE(bool, legacyIp6PersistEnabled)
-  KUV_ATTRIBUTE(U32, restoreTimeout, 300)        // seconds; time limit for ArpPersistSm's restore from a file
+  KUV_ATTRIBUTE(U32, restoreTimeout, 300)  // seconds; then ArpPersistSm's restore ends, and its neighbours are probed
   KUV_CHILD(ArpManagerConfig, arpManagerConfig)  // never null
   KUV_CHILDREN(String, ArpIntfConfig, arpIntfConfig)
 };

@@ -1,8 +1,8 @@
 // Declares the neighbours: those that are configured, those that the kernel should have, and those that are published.
 //
-//   InputConfig    The neighbours that one writer has configured. Its `source` applies to all of its entries, whatever
-//                  source they contain. An InputConfig with source 0 is ignored. The input pipeline (Arp/input/) ranks
-//                  the entries of all writers.
+//   InputConfig    The neighbours that one writer has configured. Its `source` ranks this writer among the others
+//                  (Arp/input/). An InputConfig with source 0 is ignored. The entries have a source, too: it is
+//                  published, and decides between an IPv4 entry with an interface and one without.
 //   InputStatus    The neighbours that the kernel should have. Code that removes the last entry of an interface must
 //                  also remove the interface.
 //   Table::Status  The agent's main output: the neighbours of all VRFs, in shared memory.

@@ -37,12 +37,8 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
     followInputStatus(intfId);
     for (auto const& [addr, entry] : intfStatus->entry()) {
       permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
-      if (entry.type != ArpType::dynamic()) continue;
-      bool const configured = config && config->fromIpIntfId(addr, intfId).type == entry.type;
-      // After a takeover, the entry may come from the other supervisor, whose kernel had the neighbour. If this kernel
-      // doesn't have it, the entry is deleted and written again, which adds the neighbour to this kernel too.
-      if (!configured || entryInKniArpStatus(addr, intfIdToIfIndex(intfId)) == Quarm::Found::no)
-        deleteInputStatusEntry(addr, intfId);
+      if (entry.type == ArpType::dynamic() && !(config && config->fromIpIntfId(addr, intfId).type == entry.type))
+        deleteInputStatusEntry(addr, intfId);  // it is no longer configured as a learned neighbour
     }
   }
   watch(active.fibReadyVrf, &FibReadyVrf::readyChanged, &ArpActiveManager::handleFibReadyVrf);

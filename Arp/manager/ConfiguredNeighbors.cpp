@@ -57,7 +57,14 @@ void ArpActiveManager::handleInputConfigEntryAll() {
 void ArpActiveManager::handleConfigured(InputConfigKey const& key) {
   auto const entry = entryOf(active.inputPerAfVrf->config(), key);
   if (!entry) return;
-  isDynamic(*entry) ? processDynamicInputConfigAdd(key, {}, *entry) : handleInputConfigEntry(key, {}, *entry);
+  if (!isDynamic(*entry)) return handleInputConfigEntry(key, {}, *entry);
+  // The kernel may have lost the neighbour while no manager was running. After a takeover, only the other supervisor's
+  // kernel may have had it. What remains of it is removed first, so that writing its entry adds it to this kernel.
+  if (entryInKniArpStatus(key.addr, intfIdToIfIndex(key.intfId)) == Quarm::Found::no) {
+    withdraw(key.addr, key.intfId);
+    deleteInputStatusEntry(key.addr, key.intfId);
+  }
+  processDynamicInputConfigAdd(key, {}, *entry);
 }
 
 void ArpActiveManager::handleInputConfigEntry(InputConfigKey const& key, Entry const& old, Entry const& now) {

@@ -487,6 +487,29 @@ TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
   for (auto const& event : bed->takeEvents()) EXPECT_NE(event.substr(0, 10), "+ 10.1.0.2");
 }
 
+// The kernel lost the neighbour while no manager was running. It is added again, but the kernel's table shows that only
+// after the review of the neighbour table.
+TEST_F(StatusManagers, ALearnedNeighbourThatARestartAddsAgainKeepsItsSource) {
+  bed->routeIs("10.1.0.0/24", {e1});
+  bed->active();
+  bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
+  Lines const right{"10.1.0.2 Ethernet1 " + mac6 + " learned 150"};
+  ASSERT_TRUE(publishes(right));
+  bed->none();
+  blue.ip("neigh del 10.1.0.2 dev Ethernet1");
+  ASSERT_TRUE(comes([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntry().empty(); }));
+  auto const late = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
+  auto inputs = bed->inputs<Ipv4>();
+  inputs.manager.kniArpStatus = late;
+  bed->arpStatusManagerIs(inputs);
+  ASSERT_TRUE(comes([&] { return bed->inKernel("10.1.0.2", "Ethernet1", mac6); }));
+  ASSERT_TRUE(publishes({}));
+  ASSERT_TRUE(comes([&] { return bed->reviewed->v4Reviewed(); }));
+  late->arpEntryIs({{port1.ifIndex, IpAddr("10.1.0.2"), bed->nsId()}, EthAddr(mac6), false});
+  bed->arpStatusManager()->handleKernelArp(port1.ifIndex, IpGenAddr("10.1.0.2"));
+  EXPECT_EQ(bed->published(), right);
+}
+
 TEST_F(StatusManagers, AWriterThatWithdrewBeforeTheRestartIsNoLongerTheSource) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();

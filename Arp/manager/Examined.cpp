@@ -38,14 +38,9 @@ Table::ArpEntry ArpActiveManager::getQuarmEntry(IpGenAddr const& addr, IntfId in
 void ArpActiveManager::updateQuarmedArpEntry(IpGenAddr const& addr, IntfId intfId) {
   if (getQuarmEntry(addr, intfId) != Table::ArpEntry()) quarmedArpEntryIs(addr, intfId);
 }
-void ArpActiveManager::updateQuarmEntry(Table::ArpEntry const& entry) {
-  if (quarmEntries().set(entry)) announce(entry.key.addr, entry.key.intfId);
-}
-Table::ArpEntry ArpActiveManager::arpQuarmEntryDel(Table::ArpKey const& key) {
-  auto const entry = getQuarmEntry(key.addr, key.intfId);
-  withdraw(key.addr, key.intfId);
-  return entry;
-}
+// These two change only the neighbour table. The attached-route managers are not notified.
+void ArpActiveManager::updateQuarmEntry(Table::ArpEntry const& entry) { quarmEntries().set(entry); }
+Table::ArpEntry ArpActiveManager::arpQuarmEntryDel(Table::ArpKey const& key) { return quarmEntries().del(key); }
 
 // ---- the engine that uses the FIB's routes
 

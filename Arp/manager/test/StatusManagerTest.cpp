@@ -42,7 +42,7 @@ TEST_F(StatusManagers, ANeighbourIsPublishedAsLongAsTheKernelHasIt) {
   EXPECT_EQ(bed->takeEvents(), (Lines{"- 10.1.0.2 Ethernet1 10.1.0.0/24"}));
 }
 
-TEST_F(StatusManagers, ADirectChangeOfTheTableReachesTheHostRoutes) {
+TEST_F(StatusManagers, ADirectChangeOfTheTableAffectsOnlyThisRow) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
   learn("10.1.0.2", "Ethernet1", mac6);
@@ -52,8 +52,11 @@ TEST_F(StatusManagers, ADirectChangeOfTheTableReachesTheHostRoutes) {
   auto entry = manager->getQuarmEntry(IpGenAddr("10.1.0.2"), e1);
   entry.source = 50;
   manager->updateQuarmEntry(entry);
+  EXPECT_EQ(manager->arpQuarmEntryDel({2, entry.key.addr, e1}), Table::ArpEntry()) << "another VRF has no such row";
+  EXPECT_EQ(bed->published(), (Lines{"10.1.0.2 Ethernet1 " + mac6 + " learned 50"}));
   EXPECT_EQ(manager->arpQuarmEntryDel(entry.key), entry);
-  EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24", "- 10.1.0.2 Ethernet1 10.1.0.0/24"}));
+  EXPECT_EQ(bed->published(), Lines());
+  EXPECT_EQ(bed->takeEvents(), Lines()) << "the host routes are not changed";
 }
 
 TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {

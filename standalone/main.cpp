@@ -15,10 +15,12 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <random>
 
 #include "AgentBase/Log.h"
 #include "AgentBase/ShowCommand.h"
@@ -216,6 +218,7 @@ int run(std::vector<String> const& arguments) {
   wantRights();
   std::signal(SIGPIPE, SIG_IGN);  // the agent keeps running when its records are no longer read
   raiseLimit();
+  srand48(std::random_device()());  // machines that start together do not probe their hosts at the same times
   Kuv::logSinkIs([](int severity, std::string_view line) {
     syslog(LOG_DAEMON | severity, "%.*s", static_cast<int>(line.size()), line.data());
     Pelmo::standardError().add(line);

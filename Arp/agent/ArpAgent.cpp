@@ -1,8 +1,5 @@
 #include "Arp/agent/ArpAgent.h"
 
-#include <cstdlib>
-#include <random>
-
 #include "Arp/input/InputTrace.h"
 #include "Arp/liveness/MonitorTrace.h"
 #include "Arp/nexthop/NexthopTrace.h"
@@ -28,7 +25,6 @@ void openRingFiles(String const& name) {
 }  // namespace
 
 Agent::Agent(String const& name) : CAgent(name), mountAgain_(Kuv::activityManager().clock()) {
-  srand48(std::random_device()());  // so that switches that start together don't probe their hosts at the same times
   handleArpAgentInitialized();
 }
 

@@ -40,16 +40,6 @@ TEST_P(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
   EXPECT_NE(state.find("blue"), String::npos);
 }
 
-TEST(Agent, ChoosesOtherRandomTimesAtEachStart) {
-  Switch const services;
-  auto const drawn = [] {
-    srand48(1);
-    Pelmo::make<Agent>();
-    return lrand48();
-  };
-  EXPECT_NE(drawn(), drawn());
-}
-
 struct ByConnectedRoutes : Start {};  // the other engine doesn't wait for the routes
 INSTANTIATE_TEST_SUITE_P(Start, ByConnectedRoutes, testing::Values(false));
 

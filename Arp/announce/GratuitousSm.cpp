@@ -18,10 +18,9 @@ template <class Family> GratuitousSm<Family>::ManagedIntfSm::ManagedIntfSm(Input
   Family::watchAddresses(
       *in.status, [this](auto changed, auto handler) { this->watch(in.status, changed, handler); },
       [this](IpGenAddr const& address) {
-        auto const intfId = in.status->intfId();
-        // handleAddr announces the address. If the interface's MAC has just changed, the address must not be announced
-        // a second time because of that.
-        if (in.machine->changingIntfsHas(intfId)) in.machine->told_[intfId].insert({announcedIn_, address});
+        // If the interface's new MAC has been announced already, the address isn't announced again because of the MAC.
+        auto const told = in.machine->told_.find(in.status->intfId());
+        if (told != in.machine->told_.end()) told->second.insert({announcedIn_, address});
         handleAddr(address);
       });
   this->follow(in.status);

@@ -78,13 +78,13 @@ struct Announce : testing::Test {
 };
 
 TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
-  auto& host = this->host("red", "Management1", "", newMac);
+  auto& host = this->host("red", "Management1", "");
   this->host("blue", "Management2", "10.0.2.1/24").port.in.ip("link set Management2 down");  // pending all the time
   sw.start();
   sw.pass(10);
   Recorder wire(host.eth0);  // at the port, it would keep red's namespace alive
   auto const line = [](char const* kind, char const* address) {
-    return Kuv::format("{} {} {}", kind, address, newMac);
+    return Kuv::format("{} {} {}", kind, address, bridgeMac);
   };
   Lines const four{line("request", "10.0.0.1"), line("reply", "10.0.0.1"), line("request", "10.0.0.1"),
                    line("reply", "10.0.0.1")};
@@ -130,6 +130,24 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
   EXPECT_EQ(announced(wire).size(), 1u);
   Net::ip("netns delete red");
   EXPECT_TRUE(sw.comes([&] { return host.in.ifIndex("eth0") == 0; }));
+}
+
+// The interface has no address yet when its new MAC is noticed.
+TEST_F(Announce, TheFirstAddressOfANewMacBeginsWithAReplyAndLaterOnesWithARequest) {
+  auto& host = this->host("red", "Management1", "", newMac);
+  sw.start();
+  sw.pass(10);
+  Recorder wire(host.port);
+  auto const packets = [](String const& address, Lines const& kinds) {
+    Lines lines;
+    for (auto const& kind : kinds) lines.push_back(kind + " " + address + " " + newMac.stringValue());
+    return lines;
+  };
+  addressIs(host, "10.0.0.1/24");
+  EXPECT_TRUE(hears(wire, packets("10.0.0.1", {"reply", "request", "reply", "request"})));
+  wire.clear();
+  addressIs(host, "10.0.0.2/24");
+  EXPECT_TRUE(hears(wire, packets("10.0.0.2", {"request", "reply", "request", "reply"})));
 }
 
 TEST_F(Announce, ANewMacIsAnnouncedOnceThePortIsRunningWithIt) {

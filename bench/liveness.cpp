@@ -158,7 +158,7 @@ void kernel(Ratios& ratios) {
   for (U32 i = 0; i < neighbors; ++i) vrf.monitor->handleArpGenEntryAdd(Vrf::entry(i));
   auto const& channel = vrf.monitor->ip4Channel();
   for (int round = 0; round < 7; ++round) {
-    channel->ask(addrOf(0), vlan10);
+    channel->request(addrOf(0), vlan10);
     Kuv::activityManager().turn(2);  // sends the query
     auto const before = channel->netlinkNeighMsgRead();
     auto const reading = timeOf([&] {

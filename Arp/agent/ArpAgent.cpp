@@ -95,8 +95,8 @@ void Agent::doMountsComplete(Statehub::MountStatus status, Ptr<Statehub::EntityM
 void Agent::handleRedundancyStatus() {
   TRACE(8, "");
   auto const mode = redundancyStatus()->mode();
-  bool const told = isBuilt() || mode == 3 || mode == 5;  // the supervisor has reported its role at least once
-  if (!localEntitiesCreated() || !told) return;
+  bool const roleIsKnown = isBuilt() || mode == 3 || mode == 5;  // the supervisor has reported its role at least once
+  if (!localEntitiesCreated() || !roleIsKnown) return;
   if (standbyMode() != agentRunMode()->isStandby()) {
     vrfRootSmDel();
     arpCommonDataSmDel();

@@ -19,8 +19,8 @@ template <class Family> GratuitousSm<Family>::ManagedIntfSm::ManagedIntfSm(Input
       *in.status, [this](auto changed, auto handler) { this->watch(in.status, changed, handler); },
       [this](IpGenAddr const& address) {
         // If the interface's new MAC has been announced already, the address isn't announced again because of the MAC.
-        auto const told = in.machine->told_.find(in.status->intfId());
-        if (told != in.machine->told_.end()) told->second.insert({announcedIn_, address});
+        auto const handled = in.machine->handled_.find(in.status->intfId());
+        if (handled != in.machine->handled_.end()) handled->second.insert({announcedIn_, address});
         handleAddr(address);
       });
   this->follow(in.status);
@@ -91,7 +91,7 @@ template <class Family> void GratuitousSm<Family>::handleMac(IntfId const& intfI
     TRACE(9, "intf {} transits from all zero mac to bridge mac", intfId);
     announced.del(intfId);
   } else if (!isBridge || announced.has(intfId)) {
-    told_.erase(intfId);
+    handled_.erase(intfId);
     changingIntfsIs(intfId, U32(Kuv::System::currentTime() + changingIntfsQuanta()));
     startTimer();
   }
@@ -157,7 +157,7 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
     if (mustWait(intfId, deadline)) continue;
     TRACE(9, "changingIntfs is deleted on {}", intfId);
     changingIntfsDel(intfId);
-    told_.erase(intfId);
+    handled_.erase(intfId);
   }
   if (pass_.empty()) pass_.add(gratCodef(), [this](auto const& item) { send(item.first, item.second); });
   if (!pass_.slice(run_)) return run_.timeMinIs(0);
@@ -179,7 +179,7 @@ template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId
   auto const status = Family::intfs(*in.ipStatus).get(intfId);
   if (vrf.empty() || !isInKernel || !status || !Family::ready(*status)) return true;
   Family::forEachAddress(*status, [&](IpGenAddr const& address) {
-    if (told_[intfId].insert({vrf, address}).second) announce({{vrf, address}, intfId}, true);
+    if (handled_[intfId].insert({vrf, address}).second) announce({{vrf, address}, intfId}, true);
   });
   return true;
 }
@@ -187,8 +187,8 @@ template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId
 template <class Family> void GratuitousSm<Family>::send(GratCodefKey const& key, GratCodefEntry entry) {
   if (auto const why = obsolete(key); !why.empty()) {
     TRACE(9, "{}", why);
-    auto const told = told_.find(key.intfId);
-    if (told != told_.end()) told->second.erase(key.address);  // incomplete, so it is announced again if it returns
+    auto const handled = handled_.find(key.intfId);
+    if (handled != handled_.end()) handled->second.erase(key.address);  // incomplete: announced again if it returns
     return void(gratCodefDel(key));
   }
   if (!transmit(key, entry.sendReply)) return;

@@ -131,8 +131,8 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   VrfName vrfOf(IntfId const& intfId) const;
 
   Kovkit::Run run_;
-  std::map<IntfId, std::set<VrfIpPair>> told_;  // addresses of changingIntfs that need no further announcement
-  Kovkit::Passes pass_;                         // over gratCodef
+  std::map<IntfId, std::set<VrfIpPair>> handled_;  // addresses of changingIntfs that need no further announcement
+  Kovkit::Passes pass_;                            // over gratCodef
   Ptr<Kovnet::RawTxPam> const rawTxPam_ = Pelmo::make<Kovnet::RawTxPam>("Gratuitous");
 };
 

@@ -73,11 +73,11 @@ template <class Family> Found AttachedRouteSmOf<Family>::leadsTo(Key const& key,
   info.prefix = prefix;
   auto const found = fib.routeStatus->routeFind(Family::own(prefix), info.route);
   if (found != Found::yes) return found;
-  auto& [routes, fecs, asked] = watched_[key.vrfId];
-  if (asked.empty())
+  auto& [routes, fecs, leakedByFec] = watched_[key.vrfId];
+  if (leakedByFec.empty())
     fecs = fib.forwardingStatus->fecDirectChanged().watch(
         [this, vrfId = key.vrfId](FecId const& fecId) { handleFec(vrfId, fecId); });
-  asked[info.route.fecId].insert(prefix);
+  leakedByFec[info.route.fecId].insert(prefix);
   Quarm::FibGen::Fec fec;
   if (fib.forwardingStatus->fecDirectFind(info.route.fecId, fec) != Found::yes) return Found::unreadable;
   IntfIp const neighbor{key.intfId, key.addr, EntryType::dynamicArp};
@@ -98,9 +98,9 @@ template <class Family> void AttachedRouteSmOf<Family>::handleRoute(VrfId vrfId,
 }
 
 template <class Family> void AttachedRouteSmOf<Family>::handleFec(VrfId vrfId, FecId const& fecId) {
-  auto const asked = watched_[vrfId].asked.extract(fecId);
-  if (!asked) return;
-  for (auto const& prefix : asked.mapped()) this->reviewVrfPrefix(vrfId, prefix, prefix);
+  auto const leaked = watched_[vrfId].leakedByFec.extract(fecId);
+  if (!leaked) return;
+  for (auto const& prefix : leaked.mapped()) this->reviewVrfPrefix(vrfId, prefix, prefix);
 }
 
 template class AttachedRouteSmOf<Ipv4>;

@@ -44,8 +44,8 @@ template <class Family> class AttachedRouteSmOf : public AttachedRouteManagerOf<
 
   struct Watched {
     Kuv::Watch routes;
-    Kuv::Watch fecs;                               // set once a copy depends on a FEC, because VRFs can share the table
-    std::map<FecId, std::set<IpGenPrefix>> asked;  // leaked prefixes, by the FECs on which their copies depend
+    Kuv::Watch fecs;  // set once a copy depends on a FEC, because VRFs can share the table
+    std::map<FecId, std::set<IpGenPrefix>> leakedByFec;  // leaked prefixes, by the FECs on which their copies depend
   };
   std::map<VrfId, Watched> watched_;
 };

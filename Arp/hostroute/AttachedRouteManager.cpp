@@ -71,8 +71,8 @@ void AttachedRouteManagerBase::maybeUpdateAttachedRouteNoFib(IpGenAddr const& ad
 }
 
 void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
-  Route standing;
-  if (rows().find(key, standing) == Found::yes && standing.sourceVrfId != key.vrfId) return;  // a copy
+  Route existing;
+  if (rows().find(key, existing) == Found::yes && existing.sourceVrfId != key.vrfId) return;  // a copy
   // The neighbour's own host route may have replaced a copy from another VRF. That copy is written again.
   if (auto const hidden = leakedRoute(key, {})) {
     maybeAddAttachedRoute(hidden->prefix, hidden->route);
@@ -89,8 +89,8 @@ void AttachedRouteManagerBase::ownRouteDel(Key const& key) {
 void AttachedRouteManagerBase::updateAttachedRoute(Key const& key) {
   auto const& [vrfId, addr, intfId] = key;
   auto const prefix = filing()->attRouteToPrefix(key);
-  Route standing;
-  bool const isCopy = rows().find(key, standing) == Found::yes && standing.sourceVrfId != vrfId;
+  Route existing;
+  bool const isCopy = rows().find(key, existing) == Found::yes && existing.sourceVrfId != vrfId;
   if (isCopy || !neighborHas(vrfId, prefix, addr, intfId)) return processLeakedEntryAdd(key);
   handleAttachedRouteAdd({vrfId, prefix, addr, intfId});
 }

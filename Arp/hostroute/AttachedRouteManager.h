@@ -111,7 +111,7 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
     IpGenPrefix prefix;
     Route route;
   };
-  Kuv::Optional<Leaked> leakedRoute(Key const& key, Route const& standing);
+  Kuv::Optional<Leaked> leakedRoute(Key const& key, Route const& existing);
   Quarm::Found mayLeak(Routing::RouteLeakedToVrf const& leak, Key const& key);
   void maybeLeakFromEntry(Key const& key);
   void handleConnRouteLeak(Routing::DestVrfPrefix const& key);
@@ -127,7 +127,7 @@ class AttachedRouteManagerBase : public Kuv::StateMachine {
   AddressFamily const af_;
   Kovkit::Passes refreshed_, reconciled_;
   std::set<IntfId> changedIntfs_;  // since the last pass over their rows began
-  std::set<VrfId> judged_;         // VRFs of which the current reconciliation can check all rows
+  std::set<VrfId> checkable_;      // VRFs of which the current reconciliation can check all rows
 };
 
 // The manager of one address family, with the parts that depend on it: the interfaces' settings and the VRFs' connected

@@ -23,11 +23,11 @@ using Quarm::Found;
 void AttachedRouteManagerBase::processLeakedEntryAdd(Key const& key) {
   auto const& [vrfId, addr, intfId] = key;
   TRACE(8, "dstVrfId {} addr {} intfId {}", vrfId, addr, intfId);
-  Route standing;
-  if (rows().find(key, standing) == Found::unreadable) return;
-  if (standing.sourceVrfId == vrfId || neighborHas(vrfId, neighborPrefix(key), addr, intfId))
+  Route existing;
+  if (rows().find(key, existing) == Found::unreadable) return;
+  if (existing.sourceVrfId == vrfId || neighborHas(vrfId, neighborPrefix(key), addr, intfId))
     return TRACE(8, "Skipping as the neighbor is in the dstVrfId {}", vrfId);
-  auto const leaked = leakedRoute(key, standing);
+  auto const leaked = leakedRoute(key, existing);
   leaked ? maybeAddAttachedRoute(leaked->prefix, leaked->route) : processLeakedEntryDel(key);
 }
 
@@ -37,15 +37,15 @@ void AttachedRouteManagerBase::processLeakedEntryDel(Key const& key) {
 
 // Returns the copy that should exist, if any. While that can't be decided, returns the existing copy.
 Kuv::Optional<AttachedRouteManagerBase::Leaked> AttachedRouteManagerBase::leakedRoute(Key const& key,
-                                                                                      Route const& standing) {
+                                                                                      Route const& existing) {
   for (auto const& prefix : leaks()->into(key.vrfId, key.addr)) {
     Routing::RouteLeakedToVrf leak;
     auto const read = common.connRouteLeakStatus->routeLeakedToVrfFind({key.vrfId, prefix}, leak);
     auto const found = read == Found::yes ? mayLeak(leak, key) : read;
     if (found == Found::yes) return Leaked{prefix, {key, leak.sourceVrfId, isHostRoute(key, prefix)}};
     bool const isItsCopy =
-        standing.key == key && (read == Found::unreadable || standing.sourceVrfId == leak.sourceVrfId);
-    if (found == Found::unreadable && isItsCopy) return Leaked{prefix, standing};
+        existing.key == key && (read == Found::unreadable || existing.sourceVrfId == leak.sourceVrfId);
+    if (found == Found::unreadable && isItsCopy) return Leaked{prefix, existing};
   }
   return {};
 }
@@ -82,7 +82,7 @@ void AttachedRouteManagerBase::handleConnRouteLeak(Routing::DestVrfPrefix const&
 
 void AttachedRouteManagerBase::handleVrfTrie(VrfId vrfId, Ptr<Routing::TrieGen const> const& old) {
   unwatch(old);
-  judged_.erase(vrfId);
+  checkable_.erase(vrfId);
   auto const trie = vrfTrieSet(vrfId);
   if (!trie) return;
   watch(trie, &Routing::TrieGen::changedRouteChanged,

@@ -22,18 +22,18 @@ void AttachedRouteManagerBase::reconcileAttachedRoutes() {
   if (!reconcileTask()->taskCurrentlyRunning()) return;
   TRACE(8, "managerAf {} reconciling attached routes", af_);
   if (reconciled_.empty()) {
-    judged_ = reviewedVrfs();
+    checkable_ = reviewedVrfs();
     reconciled_.add(rows().walk(), [this](auto const& row) { reconcile(row.second); });
   }
   if (!reconciled_.slice(*reconcileTask())) return;
   TRACE(6, "reconciliation done");
-  if (!std::ranges::includes(judged_, reviewedVrfs())) reconcileTask()->scheduleTask();
+  if (!std::ranges::includes(checkable_, reviewedVrfs())) reconcileTask()->scheduleTask();
 }
 
 void AttachedRouteManagerBase::reconcile(Route const& route) {
   auto const& [vrfId, addr, intfId] = route.key;
   if (Kovnet::MgmtIntfId::isMgmtIntfId(intfId) || addr.isV6LinkLocal()) return;
-  if (!isReviewed(route.sourceVrfId)) judged_.erase(route.sourceVrfId);
+  if (!isReviewed(route.sourceVrfId)) checkable_.erase(route.sourceVrfId);
   if (route.sourceVrfId != vrfId) return processLeakedEntryAdd(route.key);
   auto const prefix = neighborPrefix(route.key);
   if (neighborHas(vrfId, prefix, addr, intfId)) return handleAttachedRouteAdd({vrfId, prefix, addr, intfId});

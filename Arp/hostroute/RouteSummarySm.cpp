@@ -73,7 +73,7 @@ void RouteSummarySm::write(VrfId vrfId) {
   auto const [v4, v6] = counts_[vrfId];
   if (maybeDelVrfSummary(vrfId)) return;
   auto const summary = in.allVrfRouteSummary->vrfRouteSummaryIs(vrfId);
-  auto const tell = [&](auto& ofType, int attached, auto& ofLength, int host, std::uint32_t routes) {
+  auto const writeCount = [&](auto& ofType, int attached, auto& ofLength, int host, std::uint32_t routes) {
     if (!routes) {
       ofType.del(attached);
       ofLength.del(host);
@@ -84,8 +84,8 @@ void RouteSummarySm::write(VrfId vrfId) {
     ofType.is(attached, {})->prioritiesCountIs(count);
     ofLength.is(host, {})->countIs(routes);
   };
-  tell(summary->v4RouteCount_, 5, summary->v4MaskLen_, 32, v4);
-  tell(summary->v6RouteCount_, 3, summary->v6MaskLen_, 128, v6);
+  writeCount(summary->v4RouteCount_, 5, summary->v4MaskLen_, 32, v4);
+  writeCount(summary->v6RouteCount_, 3, summary->v6MaskLen_, 128, v6);
   TRACE(6, "new counts for vrfId {} v4Attached {} v6Attached {}", vrfId, v4, v6);
   in.allVrfRouteSummary->written(vrfId);
 }

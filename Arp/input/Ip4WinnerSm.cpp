@@ -48,11 +48,11 @@ void Ip4WinnerSm::eventToForeachStream(String const& vrf, IpGenAddr const& addr)
   auto const entries = localAttrStore()->seenEntries()->vrf(vrf);
   auto const address = entries ? entries->address(addr) : nullptr;
   if (!address) return;
-  std::vector<InputConfigEntry> stands;
+  std::vector<InputConfigEntry> unblocked;
   for (auto const& [key, entry] : address->priorityInterface()) {
-    isBlocked(vrf, addr, key) ? eventToIsBlockedStream(vrf, {entry, true}) : stands.push_back(entry);
+    isBlocked(vrf, addr, key) ? eventToIsBlockedStream(vrf, {entry, true}) : unblocked.push_back(entry);
   }
-  for (auto const& entry : stands) eventToIsBlockedStream(vrf, {entry, false});
+  for (auto const& entry : unblocked) eventToIsBlockedStream(vrf, {entry, false});
 }
 
 bool Ip4WinnerSm::isBlocked(String const& vrf, IpGenAddr const& addr, Key const& key) const {

@@ -145,7 +145,7 @@ void ArpMonitorIntfSm::step(ArpGenEntryStatus& entry, TimerWheelContext& slice) 
     case init: return handleStateInit(entry, slice);
     case quickRefresh: return handleStateQuickRefresh(entry, slice);
     case arpNeeded: return handleStateArpNeeded(entry, slice.decrement, slice);
-    case arpSent: entry.timeLeft -= std::min(entry.timeLeft, slice.decrement); return ask(entry);
+    case arpSent: entry.timeLeft -= std::min(entry.timeLeft, slice.decrement); return queryKernel(entry);
     case nlSent: return;
   }
 }
@@ -164,7 +164,7 @@ void ArpMonitorIntfSm::handleStateInit(ArpGenEntryStatus& entry, TimerWheelConte
   TRACE_DEBUG(8, "{} time exceeded, {}", expired ? "cache expiry" : "reachable",
               force ? "probe needed" : "sending netlink request");
   entry.reachableTimeLeft = 0;
-  if (!force) return ask(entry);
+  if (!force) return queryKernel(entry);
   entry.state = arpNeeded;
   handleStateArpNeeded(entry, 0, slice);
 }
@@ -191,7 +191,7 @@ void ArpMonitorIntfSm::handleStateArpNeeded(ArpGenEntryStatus& entry, U32 decrem
   if (!probeOrEnd(entry, decrement)) slice.heldBack = true;
 }
 
-void ArpMonitorIntfSm::ask(ArpGenEntryStatus& entry) {
+void ArpMonitorIntfSm::queryKernel(ArpGenEntryStatus& entry) {
   entry.query = in.parent->sendArpGenGetConfirmTime(entry, in.intfId);
   entry.state = nlSent;
 }
@@ -233,7 +233,7 @@ void ArpMonitorIntfSm::deleteArpGenEntry(ArpGenEntryStatus& entry) {
   endRefresh(entry);
   arpGenEntryDeletedInc();
   in.parent->deleteArpGenEntry(entry, in.intfId);
-  ask(entry);  // the kernel may learn it again before the table changes
+  queryKernel(entry);  // the kernel may learn it again before the table changes
 }
 
 void ArpMonitorIntfSm::count(ArpGenEntryStatus& entry, U32 timeLeft) {

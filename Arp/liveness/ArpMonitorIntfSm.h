@@ -70,7 +70,7 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   void handleStateInit(ArpGenEntryStatus& entry, TimerWheelContext& slice);
   void handleStateQuickRefresh(ArpGenEntryStatus& entry, TimerWheelContext& slice);
   void handleStateArpNeeded(ArpGenEntryStatus& entry, U32 decrement, TimerWheelContext& slice);
-  void ask(ArpGenEntryStatus& entry);
+  void queryKernel(ArpGenEntryStatus& entry);
 
   // Both return false if the rate limit allows no probe now.
   bool probe(ArpGenEntryStatus& entry, U32 decrement);

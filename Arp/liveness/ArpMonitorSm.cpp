@@ -106,7 +106,7 @@ void ArpMonitorSm::updateQuickRefreshStatus(IpGenAddr const& addr, IntfId intfId
 
 U64 ArpMonitorSm::sendArpGenGetConfirmTime(ArpGenEntryStatus const& entry, IntfId intfId) {
   auto const& addr = entry.ipGenAddr;
-  return (addr.isV4() ? ip4Channel() : ip6Channel())->ask(addr, intfId);
+  return (addr.isV4() ? ip4Channel() : ip6Channel())->request(addr, intfId);
 }
 
 // The first request for an IPv4 neighbour is sent to its known MAC. If there is no answer, the neighbour may have

@@ -13,7 +13,7 @@
 namespace ArpMonitor {
 
 namespace {
-constexpr Seconds untilQueryLeaves = 1;
+constexpr Seconds sendDelay = 1;
 
 U32 receiveBufferSize() {
   auto const* const wanted = std::getenv("KNIM_RCVBUFSIZE");
@@ -29,8 +29,8 @@ struct Query {
 }  // namespace
 
 ConfirmationChannel::ConfirmationChannel(Inputs inputs)
-    : in(std::move(inputs)), leaves_(Kuv::activityManager().clock()), reading_(Kuv::activityManager().clock()) {
-  watch(&leaves_, &Kuv::Alarm::due, &ConfirmationChannel::handleTime);
+    : in(std::move(inputs)), nextSend_(Kuv::activityManager().clock()), reading_(Kuv::activityManager().clock()) {
+  watch(&nextSend_, &Kuv::Alarm::due, &ConfirmationChannel::handleTime);
   netlinkNeighFdIs({in.af == Kovnet::ipv4() ? "netlink" : "ip6 netlink"});
   watch(netlinkNeighFd(), &Kuv::FileDescriptor::readable, &ConfirmationChannel::handleReadable);
   watch(&reading_, &Kovkit::Run::due, &ConfirmationChannel::readAnswers);
@@ -40,20 +40,20 @@ ConfirmationChannel::ConfirmationChannel(Inputs inputs)
 
 // ---- The query
 
-U64 ConfirmationChannel::ask(IpGenAddr const& addr, IntfId intfId) {
-  if (!asked_) {
-    asked_ = true;
+U64 ConfirmationChannel::request(IpGenAddr const& addr, IntfId intfId) {
+  if (!wanted_) {
+    wanted_ = true;
     addr_ = addr;
     intfId_ = intfId;
-    leaves_.timeMinIs(Kuv::System::currentTime() + untilQueryLeaves);
+    nextSend_.timeMinIs(Kuv::System::currentTime() + sendDelay);
   }
   return next_;
 }
 
 void ConfirmationChannel::handleTime() {
-  if (busy_ != 0 || !asked_) return;                        // the next query is sent after the current answers
+  if (busy_ != 0 || !wanted_) return;                       // the next query is sent after the current answers
   if (in.parent->in.neighborDel.netlinkSocket->fd() < 0) {  // the namespace doesn't exist at the moment
-    return leaves_.timeMinIs(Kuv::System::currentTime() + untilQueryLeaves);
+    return nextSend_.timeMinIs(Kuv::System::currentTime() + sendDelay);
   }
   try {
     open();
@@ -95,7 +95,7 @@ void ConfirmationChannel::send() {
   if (::send(netlinkNeighFd()->descriptor(), &query, query.header.nlmsg_len, 0) < 0) throw Kuv::Errno(errno, "send");
   netlinkMsgSentInc();
   busy_ = next_++;
-  asked_ = false;
+  wanted_ = false;
 }
 
 void ConfirmationChannel::close() {
@@ -108,15 +108,15 @@ void ConfirmationChannel::close() {
   }
   if (busy_ == 0) return;
   busy_ = 0;  // neighbours that wait for these answers get those of the next query
-  asked_ = true;
-  leaves_.timeMinIs(Kuv::System::currentTime() + untilQueryLeaves);
+  wanted_ = true;
+  nextSend_.timeMinIs(Kuv::System::currentTime() + sendDelay);
 }
 
 void ConfirmationChannel::fail(Kuv::Errno const& failure) {
   TRACE(failures() == 0 ? 0 : 8, "vrf {} asks its kernel again: {}", in.parent->in.vrfName, failure.what());
   failuresInc();
   close();
-  leaves_.timeMinIs(Kuv::System::currentTime() + untilQueryLeaves);
+  nextSend_.timeMinIs(Kuv::System::currentTime() + sendDelay);
 }
 
 // ---- The answers
@@ -136,7 +136,7 @@ void ConfirmationChannel::readAnswers() {
       failuresIs(0);
       netlinkNeighFd()->notifyOnReadableIs(true);
       if (answered != 0) in.parent->nlSentToArpNeeded(in.af, answered);
-      if (asked_ && leaves_.timeMin() == Kuv::never) leaves_.timeMinIs(0);
+      if (wanted_ && nextSend_.timeMin() == Kuv::never) nextSend_.timeMinIs(0);
       return;
     }
     if (size < 0) return fail(Kuv::Errno(errno, "recv"));

@@ -32,7 +32,7 @@ class ConfirmationChannel : public Kuv::StateMachine {
   explicit ConfirmationChannel(Inputs inputs);
 
   // Requests an answer for this neighbour, and returns the number of the query that will bring it.
-  U64 ask(IpGenAddr const& addr, IntfId intfId);
+  U64 request(IpGenAddr const& addr, IntfId intfId);
 
   // Handles one datagram of the kernel. Returns the error number that it contains, or 0. Truncated messages are
   // skipped.
@@ -56,13 +56,13 @@ class ConfirmationChannel : public Kuv::StateMachine {
   void fail(Kuv::Errno const& failure);
 
   KUV_CHILD(Kuv::FileDescriptor, netlinkNeighFd)
-  Kuv::Alarm leaves_;
+  Kuv::Alarm nextSend_;
   Kovkit::Run reading_;
   IpGenAddr addr_;  // the neighbour that the next query names
   IntfId intfId_;
-  U64 next_ = 1;        // the number of the next query
-  bool asked_ = false;  // a neighbour waits for the next query
-  U64 busy_ = 0;        // the query whose answers are awaited or being read; 0: none
+  U64 next_ = 1;         // the number of the next query
+  bool wanted_ = false;  // a neighbour waits for the next query
+  U64 busy_ = 0;         // the query whose answers are awaited or being read; 0: none
 };
 
 }  // namespace ArpMonitor

@@ -96,15 +96,15 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
   for (auto const intfId : published) ips.push_back({intfId, addr, EntryType::dynamicArp});
   for (auto const intfId : configuredIntfs(addr)) ips.push_back({intfId, addr, EntryType::staticArp});
   if (isNexthopOfRoute(addr)) ips.push_back({{}, addr, EntryType::nexthop});
-  bool const anybody = !ips.empty() || pendingCodef()->isPending(addr);
-  if (!anybody) now = {};
+  bool const isInUse = !ips.empty() || pendingCodef()->isPending(addr);
+  if (!isInUse) now = {};
 
   auto const before = place(addr);
   if (now != before) {
     follow(now, addr, 1);
     follow(before, addr, -1);
   }
-  anybody ? placeIs(addr, now) : void(placeDel(addr));
+  isInUse ? placeIs(addr, now) : void(placeDel(addr));
   auto& sets = *fib.neighborsPerPrefix;
   Intfs moved;
   if (!ips.empty() && now.prefix != IpGenPrefix()) {

@@ -175,7 +175,7 @@ int ArpActiveManager::batchSize() {
 }
 
 void ArpActiveManager::handleSettleTask() {
-  unheardDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
+  existingConfigDrain(settleTask(), [this](InputConfigKey const& key) { handleConfigured(key); });
   settleChanges();
   unsettledBelowDrain(settleTask(), [this](Below const& below) { settleSomeBelow(below); });
   auto const progress = unsettledDrain(settleTask(), [this](IpGenAddr const& addr) {

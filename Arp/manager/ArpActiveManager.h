@@ -3,8 +3,8 @@
 //
 // It follows the kernel, the configuration and the interfaces, and handles each change of a neighbour. It doesn't
 // decide on which interfaces an address may be a neighbour. The engine does, mainly through three virtual functions:
-// mayStandOn decides this for a configured neighbour and one interface, processKniEntryAdd handles a neighbour that the
-// kernel reports, and settleAddress updates an address on all its interfaces. Each subject has its own file:
+// isAllowedOn decides this for a configured neighbour and one interface, processKniEntryAdd handles a neighbour that
+// the kernel reports, and settleAddress updates an address on all its interfaces. Each subject has its own file:
 //
 //   KernelNeighbors.cpp      the kernel has added, changed or removed a neighbour
 //   ConfiguredNeighbors.cpp  the configuration of a neighbour has changed
@@ -99,7 +99,7 @@ class ArpActiveManager : public ArpManagerCommon {
 
   // ---- The engine
   virtual IpGenPrefix getLongestMatch(IpGenAddr const& addr) const = 0;  // the route that covers it
-  virtual bool mayStandOn(IpGenAddr const& addr, IntfId intfId) const = 0;
+  virtual bool isAllowedOn(IpGenAddr const& addr, IntfId intfId) const = 0;
   // Updates the address on all its interfaces, by its current configuration, route and kernel neighbours.
   virtual void settleAddress(IpGenAddr const& addr) = 0;
   void settleLater(IpGenAddr const& addr);  // adds it to the backlog
@@ -141,10 +141,10 @@ class ArpActiveManager : public ArpManagerCommon {
   KUV_CHILD(PendingCodef, pendingCodef)
   KUV_CHILDREN(IntfId, ProcessInputStatusSm, processInputStatusSm)
   KUV_CHILD(ArpManagerDef, arpDef)
-  KOVKIT_BACKLOG(InputConfigKey, unheard)  // configured before the manager started
+  KOVKIT_BACKLOG(InputConfigKey, existingConfig)  // configured before the manager started
   KOVKIT_BACKLOG(Below, unsettledBelow)
   KOVKIT_BACKLOG(IpGenAddr, unsettled)
-  virtual bool isSettled() const { return unheardSize() + unsettledBelowSize() + unsettledSize() == 0; }
+  virtual bool isSettled() const { return existingConfigSize() + unsettledBelowSize() + unsettledSize() == 0; }
   KUV_CHILD(Kovkit::Task, settleTask)
   KUV_SET(InputConfigKey, permanentStatus)  // the permanent entries of the input status
   KUV_ATTRIBUTE(U32, kniReviewedCount)      // finished passes of the pending queue
@@ -199,7 +199,7 @@ class ArpActiveManager : public ArpManagerCommon {
   void handleInputConfig(Ptr<Input::ConfigPerAfVrf const> const& old);
   void followInputConfig();
   void handleInputConfigEntryAll();
-  void handleConfigured(InputConfigKey const& key);  // an entry of `unheard`
+  void handleConfigured(InputConfigKey const& key);  // an entry of `existingConfig`
   void processStaticInputConfigAdd(InputConfigKey const& key, Kuv::Optional<InputConfigEntry> const& old,
                                    InputConfigEntry const& now);
   void processStaticInputConfigDel(InputConfigKey const& key, InputConfigEntry const& old);

@@ -52,27 +52,27 @@ void ArpManagerBase::settleAddress(IpGenAddr const& addr) {
   settleConfigured(addr, at);
   settleNexthop(addr, at);
 
-  bool stands = false;
+  bool anyValid = false;
   for (auto const intfId : published) {
-    if (verdict(addr, intfId, at) != Verdict::stands) {
+    if (verdict(addr, intfId, at) != Verdict::valid) {
       refuse(addr, intfId);
     } else {
       announceAgain(addr, intfId);  // even for the same route: it may have been gone in between
       // A permanent neighbour that is no longer configured is about to be deleted, so it doesn't count.
-      stands |= !kniStaticEntryHas(addr, intfIdToIfIndex(intfId)) || isConfiguredPermanent(addr, intfId);
+      anyValid |= !kniStaticEntryHas(addr, intfIdToIfIndex(intfId)) || isConfiguredPermanent(addr, intfId);
     }
   }
-  if (stands) resolveOnOthers(addr, at);
+  if (anyValid) resolveOnOthers(addr, at);
   for (auto const& via : at.vias) {
     if (pendingCodef()->isNeighborPending(addr, via.intfId)) processKniEntryAdd(addr, via.intfId);
   }
 }
 
-bool ArpManagerBase::mayStandOn(IpGenAddr const& addr, IntfId intfId) const {
-  return mayStandOn(addr, intfId, adjacencyOf(addr));
+bool ArpManagerBase::isAllowedOn(IpGenAddr const& addr, IntfId intfId) const {
+  return isAllowedOn(addr, intfId, adjacencyOf(addr));
 }
 
-bool ArpManagerBase::mayStandOn(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const {
+bool ArpManagerBase::isAllowedOn(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const {
   bool const stays = at.state == State::waiting || (!fibCheck() && at.state != State::refused);
   if (stays && permanentStatusHas({addr, intfId})) return true;
   if (at.throughTunnel) return false;
@@ -85,10 +85,10 @@ void ArpManagerBase::settleConfigured(IpGenAddr const& addr, Adjacency const& at
   if (at.state == State::none && !configuredIntfs(addr).empty()) TRACE(6, "neighbor {} has no route", addr);
   auto const installed = permanentIntfs(addr);
   for (auto const& via : at.vias) {
-    if (!permanentStatusHas({addr, via.intfId}) && mayStandOn(addr, via.intfId, at))
+    if (!permanentStatusHas({addr, via.intfId}) && isAllowedOn(addr, via.intfId, at))
       settleStatic(addr, via.intfId, true);
   }
-  for (auto const intfId : installed) settleStatic(addr, intfId, mayStandOn(addr, intfId, at));
+  for (auto const intfId : installed) settleStatic(addr, intfId, isAllowedOn(addr, intfId, at));
 }
 
 bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
@@ -96,7 +96,7 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
   if (!fibCheck()) return quarmedArpEntryIs(addr, intfId);
   auto const at = adjacencyOf(addr);
   switch (verdict(addr, intfId, at)) {
-    case Verdict::stands: return publish(addr, intfId, at);
+    case Verdict::valid: return publish(addr, intfId, at);
     case Verdict::refused: return refuse(addr, intfId), false;
     case Verdict::waits: break;
   }
@@ -113,9 +113,9 @@ bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
 
 // Decides what happens to a neighbour that the kernel has on this interface.
 ArpManagerBase::Verdict ArpManagerBase::verdict(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const {
-  if (!fibCheck()) return Verdict::stands;
-  if (permanentStatusHas({addr, intfId}) && isConfiguredPermanent(addr, intfId) && mayStandOn(addr, intfId, at))
-    return Verdict::stands;
+  if (!fibCheck()) return Verdict::valid;
+  if (permanentStatusHas({addr, intfId}) && isConfiguredPermanent(addr, intfId) && isAllowedOn(addr, intfId, at))
+    return Verdict::valid;
   bool const published = quarmEntries().has({common.vrfId, addr, intfId});
   switch (at.state) {
     case State::none: {
@@ -126,14 +126,14 @@ ArpManagerBase::Verdict ArpManagerBase::verdict(IpGenAddr const& addr, IntfId in
     case State::refused: return Verdict::refused;
     case State::waiting:
       TRACE(1, "neighbor {} prefix {} is missing fec from the ForwardingStatus", addr, at.place.prefix);
-      return published ? Verdict::stands : Verdict::waits;
+      return published ? Verdict::valid : Verdict::waits;
     case State::resolved: break;
   }
   if (isArpForUnnumberedNexthopButMissingVia(addr, intfId, at)) {
     TRACE(1, "neighbor {} on {} the route does not have a nexthop", addr, intfId);
     return published ? Verdict::refused : Verdict::waits;
   }
-  return isArpEntryRequired(addr, intfId, at) ? Verdict::stands : Verdict::refused;
+  return isArpEntryRequired(addr, intfId, at) ? Verdict::valid : Verdict::refused;
 }
 
 bool ArpManagerBase::publish(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) {

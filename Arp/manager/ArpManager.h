@@ -79,7 +79,7 @@ class ArpManagerBase : public ArpActiveManager {
                  char const* name);
   virtual Adjacency adjacencyOf(IpGenAddr const& addr) const = 0;
   IpGenPrefix getLongestMatch(IpGenAddr const& addr) const override;
-  bool mayStandOn(IpGenAddr const& addr, IntfId intfId) const override;
+  bool isAllowedOn(IpGenAddr const& addr, IntfId intfId) const override;
   void settleAddress(IpGenAddr const& addr) override;
   bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) override;
   void handleFibReadyVrf() override;
@@ -122,9 +122,9 @@ class ArpManagerBase : public ArpActiveManager {
                                                       Adjacency const& at) const = 0;
 
  private:
-  enum class Verdict { stands, waits, refused };
+  enum class Verdict { valid, waits, refused };
   Verdict verdict(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const;
-  bool mayStandOn(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const;
+  bool isAllowedOn(IpGenAddr const& addr, IntfId intfId, Adjacency const& at) const;
   void settleConfigured(IpGenAddr const& addr, Adjacency const& at);
   void settleNexthop(IpGenAddr const& addr, Adjacency const& at);
   bool publish(IpGenAddr const& addr, IntfId intfId, Adjacency const& at);

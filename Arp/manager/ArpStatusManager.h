@@ -26,7 +26,7 @@ class ArpStatusManagerBase : public ArpActiveManager {
   ArpStatusManagerBase(ManagerInputs manager, ActiveManagerInputs active, AddressFamily af, char const* name,
                        NeighborSets sets, Ptr<Routing::TrieGen const> trie);
   IpGenPrefix getLongestMatch(IpGenAddr const& addr) const override;
-  bool mayStandOn(IpGenAddr const& addr, IntfId intfId) const override;
+  bool isAllowedOn(IpGenAddr const& addr, IntfId intfId) const override;
   void settleAddress(IpGenAddr const& addr) override;
   bool processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) override;  // false: its route lacks this interface
 

@@ -50,7 +50,7 @@ void ArpActiveManager::handleInputConfigEntryAll() {
   TRACE(8, "{}", managerName());
   auto const config = active.inputPerAfVrf->config();
   if (!config) return;
-  for (auto const& [key, entry] : config->afEntry()) unheardIs(key);
+  for (auto const& [key, entry] : config->afEntry()) existingConfigIs(key);
   settleTask()->scheduleTask();
 }
 
@@ -158,7 +158,7 @@ bool ArpActiveManager::shouldKeepStaticOnInterface(IpGenAddr const& addr, IntfId
     return false;
   }
   if (addr.isV6LinkLocal()) return ipIntfHas(intfId);
-  if (mayStandOn(addr, intfId)) return true;
+  if (isAllowedOn(addr, intfId)) return true;
   TRACE(6, "vrf {} neighbor {} on {} not keeping neighbor since there is no route for it", vrfName(), addr, intfId);
   return false;
 }

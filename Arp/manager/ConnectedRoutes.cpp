@@ -28,7 +28,7 @@ Found ArpStatusManagerBase::routeIntfHas(IpGenPrefix const& prefix, IntfId intfI
   return contains(*intfs, intfId) ? Found::yes : Found::no;
 }
 
-bool ArpStatusManagerBase::mayStandOn(IpGenAddr const& addr, IntfId intfId) const {
+bool ArpStatusManagerBase::isAllowedOn(IpGenAddr const& addr, IntfId intfId) const {
   return routeIntfHas(getLongestMatch(addr), intfId) != Found::no;
 }
 

@@ -56,7 +56,7 @@ void ProactiveArpInputSm::maybeCleanupVrfStatus(String const& vrfName) {
   TRACE(8, "vrf {}", vrfName);
   auto const status = getVrfStatus(vrfName);
   for (auto const& [entry, nexthop] : status->nextHop()) {
-    for (auto const& [app, asked] : nexthop->client()) {
+    for (auto const& [app, requested] : nexthop->client()) {
       auto const client = clientConfig(app);
       if (client && !client->isFiled(entry, *status)) nexthop->clientDel(app);
     }

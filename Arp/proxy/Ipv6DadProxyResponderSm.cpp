@@ -6,7 +6,7 @@ namespace Arp {
 
 // The seconds after which a new neighbour is first checked. Before that, the host may still be probing, and wouldn't
 // answer.
-constexpr QuickRefreshTime untilAsked = 10;
+constexpr QuickRefreshTime firstCheckDelay = 10;
 
 bool KernelNeighbors6::has(U32 ifIndex, Ip6Addr const& addr) const {
   return kniArpStatus->neighborEntryHas({ifIndex, addr, neighborDir->nsId()});
@@ -80,7 +80,7 @@ void Ipv6DadProxyResponderSm::install(RxPacketParser const& parser) {
   TRACE(8, "neighbor entry ({}, {}) adding to {}", parser.targetIp, parser.senderMac, parser.intfId);
   inputConfigKeyIs(key);
   installingIps()->probed(parser.targetIp.v6Addr(), parser.senderMac);
-  inputConfigVrf()->afEntryDynamicIs(key, parser.senderMac, in.config.source, untilAsked);
+  inputConfigVrf()->afEntryDynamicIs(key, parser.senderMac, in.config.source, firstCheckDelay);
 }
 
 void Ipv6DadProxyResponderSm::sendNAReply(Kovnet::Pam& pam, RxPacketParser const& parser) {

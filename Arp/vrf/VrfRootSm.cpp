@@ -113,8 +113,9 @@ void VrfRootSm::handleVrfGone(VrfName const& vrfName) {
   in.shared.aggOpIntfIdNhInputVrfDir->vrfStatusDel(vrfName);
   in.shared.ribInputVrfDir->vrfStatusDel(vrfName);
   auto& requests = *in.shared.aggNexthopRequestConfig;
-  auto const asked = requests.nexthopConfig(vrfName);  // kept while clients still have requests
-  if (asked && asked->ipRequest().empty() && asked->ip6Request().empty()) requests.nexthopConfigDel(vrfName);
+  auto const requested = requests.nexthopConfig(vrfName);  // kept while clients still have requests
+  if (requested && requested->ipRequest().empty() && requested->ip6Request().empty())
+    requests.nexthopConfigDel(vrfName);
   in.shared.mounts->ribNextHopResponse()->vrfDel(vrfName);
   in.shared.mounts->monitoredNexthopVrfStatus()->vrfStatusDel(vrfName);
 }
@@ -127,7 +128,7 @@ void VrfRootSm::handleArpEntry(Table::ArpKey const& key) {
 
 void VrfRootSm::handleUnifiedFec(Quarm::Fib::FecId const& fecId) {
   TRACE(8, "for fecId {}", fecId);
-  auto const tell = [&](AllFecsVrfList const& lists, char const* family, auto managerOf) {
+  auto const notify = [&](AllFecsVrfList const& lists, char const* family, auto managerOf) {
     auto const users = lists.fecVrfList(fecId);
     if (!users) return TRACE(6, "fecId {} is not of interest to {}", fecId, family);
     for (auto const& vrfName : users->vrfName()) {  // a VRF may leave the list meanwhile
@@ -135,8 +136,8 @@ void VrfRootSm::handleUnifiedFec(Quarm::Fib::FecId const& fecId) {
       if (auto const manager = root ? managerOf(*root) : nullptr) manager->handleFec(fecId);
     }
   };
-  tell(*in.shared.allFecsVrfList4, "v4", [](VrfRoot& root) { return root.arpManager(); });
-  tell(*in.shared.allFecsVrfList6, "v6", [](VrfRoot& root) { return root.arpIp6Manager(); });
+  notify(*in.shared.allFecsVrfList4, "v4", [](VrfRoot& root) { return root.arpManager(); });
+  notify(*in.shared.allFecsVrfList6, "v6", [](VrfRoot& root) { return root.arpIp6Manager(); });
 }
 
 Ptr<VrfRoot> VrfRootSm::rootOf(VrfName const& vrfName) {

@@ -12,7 +12,7 @@ using Pelmo::String;
 
 namespace {
 String directory;
-unsigned asking = 1;  // changes when all toggles must read their values again
+unsigned generation = 1;  // changes when all toggles must read their values again
 auto& overrides() {
   static std::map<String, bool> overrides;
   return overrides;
@@ -59,18 +59,18 @@ std::vector<String> toggleMistakes(String const& file, std::span<Toggle const> t
 }
 
 bool Toggle::operator()() const {
-  if (asked_ != asking) {
+  if (readIn_ != generation) {
     answer_ = getToggleState(name_, file_, otherwise_);
-    asked_ = asking;
+    readIn_ = generation;
   }
   return answer_;
 }
 
 ToggleOverride::ToggleOverride(char const* name, bool state) : name_(name) {
   overrides()[name_] = state;
-  ++asking;
+  ++generation;
 }
 ToggleOverride::~ToggleOverride() {
   overrides().erase(name_);
-  ++asking;
+  ++generation;
 }

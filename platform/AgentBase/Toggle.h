@@ -22,7 +22,7 @@ class Toggle {
 
  private:
   char const *name_, *file_;
-  mutable unsigned asked_ = 0;
+  mutable unsigned readIn_ = 0;
   mutable bool answer_;
   bool otherwise_;
 };

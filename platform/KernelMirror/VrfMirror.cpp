@@ -144,7 +144,7 @@ void VrfMirror::passBegins() {
 void VrfMirror::readNeighborsAnew() {
   ++reading_;
   unseen_ = neighbors_.size();
-  toldTwice_ = false;
+  reportedTwice_ = false;
 }
 
 void VrfMirror::handleWork() try {
@@ -161,7 +161,7 @@ void VrfMirror::handleWork() try {
 bool VrfMirror::goOn() {
   if (reads_ != Reads::nothing) {
     if (feed_->readPass()) return true;
-    if (reads_ == Reads::all && toldTwice_ && readingsLeft_-- > 0) {
+    if (reads_ == Reads::all && reportedTwice_ && readingsLeft_-- > 0) {
       readNeighborsAnew();
       feed_->readNeighborsAgain();
       return true;
@@ -307,7 +307,7 @@ void VrfMirror::neighbor(Kovnet::KernelNeighbor const& neighbor, bool present) {
   Neighbor const key{neighbor.ifIndex, neighbor.addr};
   if (!present) return neighborDel(key);
   auto const [known, added] = neighbors_.try_emplace(key, reading_);
-  if (!added && known->second == reading_) toldTwice_ = true;
+  if (!added && known->second == reading_) reportedTwice_ = true;
   if (std::exchange(known->second, reading_) != reading_) --unseen_;
   auto const& rows = in.shared->neighbors;
   if (neighbor.addr.isV4()) {

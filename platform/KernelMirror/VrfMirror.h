@@ -117,7 +117,7 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   unsigned pass_ = 0;
   unsigned reading_ = 0;       // the number of the current reading of the neighbours
   unsigned readingsLeft_ = 0;  // limits the readings in a pass if neighbours are reported twice each time
-  bool toldTwice_ = false;
+  bool reportedTwice_ = false;
   enum class Reads : U8 { all, neighborsAgain, nothing } reads_ = Reads::all;
   std::size_t unseen_ = 0;    // known neighbours that this reading has not found yet
   Neighbors::iterator next_;  // the next one to check; nothing else adds or removes neighbours meanwhile

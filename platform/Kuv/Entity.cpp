@@ -433,7 +433,7 @@ void ChildBase::childPut(Ptr<Entity> child) {
   if (Impl::isOver(*owner())) return Impl::detach(*child);
   Impl::adopt(*child, this);
   child_ = child;
-  tell(nullptr);
+  notify(nullptr);
 }
 
 Ptr<Entity> ChildBase::childDel() {
@@ -442,7 +442,7 @@ Ptr<Entity> ChildBase::childDel() {
   old.swap(child_);
   if (!old) return old;
   Impl::detach(*old);
-  tell(old.get());
+  notify(old.get());
   return old;
 }
 

@@ -489,7 +489,7 @@ class ChildBase : public Member {
   Ptr<Entity> childIs(Impl::ChildWanted const& wanted);
   void childPut(Ptr<Entity> child);
   Ptr<Entity> childDel();
-  virtual void tell(Entity* old) const = 0;
+  virtual void notify(Entity* old) const = 0;
   virtual Impl::Maker maker() const = 0;
 
   Tree tree() const override;
@@ -511,7 +511,7 @@ template <class T> class Child : public ChildBase {
   Signal<Ptr<T> const&> changed;
 
  protected:
-  void tell(Entity* old) const override { changed(static_cast<T*>(old)); }
+  void notify(Entity* old) const override { changed(static_cast<T*>(old)); }
   Impl::Maker maker() const override { return Impl::maker<T>(); }
 };
 

@@ -23,21 +23,21 @@ Seconds systemTime() {
 }  // namespace
 
 Seconds Clock::now() const {
-  if (!standing_) return systemTime() + at_;
+  if (!stopped_) return systemTime() + at_;
   auto const now = at_;
   at_ += step_;
   return now;
 }
 
-bool Clock::reached(Seconds time) const { return time <= at_ + (standing_ ? 0 : systemTime()); }
+bool Clock::reached(Seconds time) const { return time <= at_ + (stopped_ ? 0 : systemTime()); }
 
 void Clock::nowIs(Seconds now) {
   if (now != 0) {
     at_ = now;
-  } else if (standing_) {
+  } else if (stopped_) {
     at_ -= systemTime();  // it continues from the time at which it was stopped
   }
-  standing_ = now != 0;
+  stopped_ = now != 0;
 }
 
 void Clock::stepIs(Seconds step) { step_ = step; }
@@ -132,7 +132,7 @@ void ActivityManager::turn(Seconds most) {
   auto const last = waiting_->settings;  // alarms that are set from now on are for later turns
   if (next() != never) {
     auto const wait = std::max(0.0, next() - clock_->now());
-    if (wait == 0 || !clock_->standing()) most = std::min(most, wait);
+    if (wait == 0 || !clock_->stopped()) most = std::min(most, wait);
   }
   serveDescriptors(most);
   serveAlarms(last);
@@ -170,7 +170,7 @@ void ActivityManager::run() {
 }
 
 void ActivityManager::pass(Seconds time) {
-  bool const ran = !clock_->standing();
+  bool const ran = !clock_->stopped();
   auto now = clock_->now();
   auto const end = now + time;
   do {  // always ends with a turn at the end time, which serves descriptors even if no alarm is due

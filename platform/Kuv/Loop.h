@@ -26,12 +26,12 @@ class Clock : public Pelmo::Node {
   bool reached(Seconds time) const;  // doesn't count as a reading
   void nowIs(Seconds now);           // tests: stops the clock at this time; 0 lets it run again
   void stepIs(Seconds step);         // tests: each reading of a stopped clock advances it by this
-  bool standing() const { return standing_; }
+  bool stopped() const { return stopped_; }
 
  private:
   mutable Seconds at_ = 0;  // the time of a stopped clock; otherwise the difference to the system's clock
   Seconds step_ = 0;
-  bool standing_ = false;
+  bool stopped_ = false;
 };
 
 // A timer, as a member of a state machine: watch(&alarm_, &Kuv::Alarm::due, &ThisSm::handleTime), then

@@ -45,7 +45,7 @@ template <class P> P PrefixTrie<P>::findParent(P const& prefix) const { return u
 template <class P> void PrefixTrie<P>::routeIs(P const& prefix) {
   if (prefix.isNullPrefix()) return;
   if (routes_.insert(prefix).second) ++lengths_[prefix.len()];
-  tell(prefix);
+  notify(prefix);
 }
 
 template <class P> void PrefixTrie<P>::routeDel(P const& prefix) {
@@ -54,7 +54,7 @@ template <class P> void PrefixTrie<P>::routeDel(P const& prefix) {
     if (--lengths_[prefix.len()] == 0) lengths_.erase(prefix.len());
     routes_.erase(P(prefix));  // a copy, because prefix may be the element itself
   }
-  tell(prefix);
+  notify(prefix);
 }
 
 template <class P> void PrefixTrie<P>::routeDelAll() {
@@ -74,10 +74,10 @@ template <class P> void PrefixTrie<P>::tableIs(Has table, std::function<bool()> 
 
 template <class P> void PrefixTrie<P>::tableChanged(P const& route) {
   lengthIs(route.len());
-  tell(route);
+  notify(route);
 }
 
-template <class P> void PrefixTrie<P>::tell(P const& prefix) {
+template <class P> void PrefixTrie<P>::notify(P const& prefix) {
   changedRoute_ = prefix;
   changed_(P(prefix));  // a copy, because a watcher may change the trie
 }
@@ -95,7 +95,7 @@ TrieGen::TrieGen(Inputs inputs) : in(std::move(inputs)) {
   in.af == Kovnet::ipv6() ? void(trie6Is()) : void(trieIs());
   on({}, [this](auto& trie, auto const& none) {
     trie.permanentIs({});
-    told_ = trie.changedRouteChanged().watch([this](decltype(none) prefix) { changed_(prefix); });
+    watch_ = trie.changedRouteChanged().watch([this](decltype(none) prefix) { changed_(prefix); });
   });
 }
 

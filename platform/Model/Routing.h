@@ -124,7 +124,7 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
 
  private:
   P upTo(int len, P const& prefix) const;
-  void tell(P const& prefix);
+  void notify(P const& prefix);
   static P null() { return P({}, P::noRoute); }
 
   Has table_;
@@ -164,7 +164,7 @@ class TrieGen : public Kuv::Entity {
  private:
   template <class F> auto on(IpGenPrefix const& prefix, F use) const;
   Kuv::Signal<IpGenPrefix const&> const changed_;
-  Kuv::Watch told_;  // watches the family's trie
+  Kuv::Watch watch_;  // watches the family's trie
 };
 
 struct BuilderState : Kuv::Entity {

@@ -37,11 +37,11 @@ void LineOutput::add(std::string_view line) {
     ++dropped_;
     return;
   }
-  tellDropped();
+  reportDropped();
   waiting_.append(line) += '\n';
 }
 
-void LineOutput::tellDropped() {
+void LineOutput::reportDropped() {
   if (!dropped_) return;
   auto const count = std::to_string(std::exchange(dropped_, 0));
   waiting_ += count + " " + what_ + " were dropped here, because the output was blocked\n";
@@ -54,7 +54,7 @@ bool LineOutput::flush() {
   if (written_ >= waiting_.size() / 2) waiting_.erase(0, std::exchange(written_, 0));
   if (!waiting_.empty()) return false;
   if (!dropped_) return true;
-  tellDropped();
+  reportDropped();
   return flush();
 }
 

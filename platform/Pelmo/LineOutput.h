@@ -24,7 +24,7 @@ class LineOutput {
   void finish();                    // at the end: writes the rest; gives up after a second without progress
 
  private:
-  void tellDropped();
+  void reportDropped();
   bool write();
 
   // A pipe or terminal is opened a second time, in non-blocking mode. The given descriptor can't be switched to this

@@ -195,7 +195,7 @@ String BlockFile::headerOf(String const& text) {
   return {reinterpret_cast<char const*>(&made), offsetof(Header, rows)};
 }
 
-bool BlockFile::headerStands() const { return std::memcmp(memory_, header_.data(), header_.size()) == 0; }
+bool BlockFile::isHeaderIntact() const { return std::memcmp(memory_, header_.data(), header_.size()) == 0; }
 
 void BlockFile::begin() {
   header_.copy(memory_, header_.size());
@@ -339,7 +339,7 @@ void BlockFile::remove(String const& path, bool onlyTry) {
 // Marks a file as replaced. Its readers see that at once, but the directory's notifications only later.
 void BlockFile::retire(int file) {
   std::uint64_t const yes = 1;
-  [[maybe_unused]] auto const told = pwrite(file, &yes, sizeof yes, offsetof(Header, replaced));
+  [[maybe_unused]] auto const marked = pwrite(file, &yes, sizeof yes, offsetof(Header, replaced));
 }
 
 // Copies all rows from the other file. They come in the order of this file's buckets, so each bucket is written only

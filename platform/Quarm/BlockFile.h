@@ -113,7 +113,7 @@ class BlockFile {
 
   // Only for the writer.
   bool store(std::uint32_t bucket, Bytes block, int added);  // added: change of rows(); false, with errno: not written
-  bool headerStands() const;                                 // false: the header was overwritten
+  bool isHeaderIntact() const;                               // false: the header was overwritten
   unsigned repair();                                         // empties the unreadable buckets; returns their number
   void touch() const;                                        // notifies the other processes
   bool hasRoom();                                            // whether the last write that failed would succeed now

@@ -49,9 +49,9 @@ struct QuarmMapBase::State {
   BlockFile::State fileState = BlockFile::State::absent;
 
   bool watched = false;
-  std::unique_ptr<Follower> follower;  // exists while another process writes a table with watchers here
-  Follower::Keys changed;              // the keys for which watchers are still to be called
-  Follower::Keys::value_type told;     // the last key for which they were called
+  std::unique_ptr<Follower> follower;       // exists while another process writes a table with watchers here
+  Follower::Keys changed;                   // the keys for which watchers are still to be called
+  Follower::Keys::value_type lastNotified;  // the last key for which they were called
 
   Kuv::Signal<> written;
   bool rung = true;
@@ -97,7 +97,8 @@ bool QuarmMapBase::readable() const { return state_->writes || state_->fileState
 
 Found QuarmMapBase::load(BlockFile const& file, std::uint32_t bucket, Bytes& block) const {
   // This process does not need the header any more, but readers that open the file later do.
-  if (state_->writes && !file.headerStands()) doCorruptionDetected(state_->called(name()) + ": its header is damaged");
+  if (state_->writes && !file.isHeaderIntact())
+    doCorruptionDetected(state_->called(name()) + ": its header is damaged");
   auto const found = file.load(bucket, block);
   if (found != Found::yes) block = {};
   if (state_->follower) state_->follower->seen(file, bucket, found, block, state_->changed);
@@ -195,7 +196,7 @@ bool QuarmMapBase::put(void const* row) {
   Rows::add(s.block, place.key, s.packed);
   s.block += block.substr(slot.at + slot.size);
   if (!replace(place.hash, slot.size ? 0 : 1)) return lack();
-  tell(key);
+  notify(key);
   return true;
 }
 
@@ -209,14 +210,14 @@ bool QuarmMapBase::erase(void const* key, void* row) {
   read(place.hash, block);
   auto const slot = slotOf(block, place);
   if (!slot.size) {
-    if (s.damaged) tell(key);  // damage may have removed the row without calling the watchers
+    if (s.damaged) notify(key);  // damage may have removed the row without calling the watchers
     return false;
   }
   s.row.unpack(slot.row, row);
   s.block = block.substr(0, slot.at);
   s.block += block.substr(slot.at + slot.size);
   if (!replace(place.hash, -1)) return lack();
-  tell(s.type.keyOf(row));
+  notify(s.type.keyOf(row));
   return true;
 }
 
@@ -359,13 +360,13 @@ bool QuarmMapBase::deliver(std::size_t& most) {
   }
   Scratch const at(s.type);
   for (; !s.changed.empty() && most > 0; --most) {
-    auto next = s.changed.upper_bound(s.told);  // continues after the last key, so that no key waits for ever
+    auto next = s.changed.upper_bound(s.lastNotified);  // continues after the last key, so that no key waits for ever
     if (next == s.changed.end()) next = s.changed.begin();
-    s.told = s.changed.extract(next).value();
-    s.key.unpack(s.told.second, at.key);
-    tell(at.key);  // may release this collection, or find out that it cannot be read
+    s.lastNotified = s.changed.extract(next).value();
+    s.key.unpack(s.lastNotified.second, at.key);
+    notify(at.key);  // may release this collection, or find out that it cannot be read
     if (s.follower && !readable()) {
-      s.changed.insert(s.told);
+      s.changed.insert(s.lastNotified);
       return true;
     }
   }

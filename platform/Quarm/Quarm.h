@@ -93,7 +93,7 @@ class QuarmMapBase : public Kuv::Member {
   bool put(void const* row);               // false: the row was not written
   bool erase(void const* key, void* row);  // false: nothing was removed
   void follow() const;                     // also calls watchers for other processes' changes from now on
-  virtual void tell(void const* key) const = 0;
+  virtual void notify(void const* key) const = 0;
 
   Kuv::Tree tree() const override;
   void treeIs(Kuv::Tree const& change) override;
@@ -157,7 +157,7 @@ template <class Row> class QuarmMap : public QuarmMapBase {
 
  private:
   friend class Walk<Row>;
-  void tell(void const* key) const override {
+  void notify(void const* key) const override {
     auto const own = *static_cast<Key const*>(key);  // the caller's key may be part of an object that a watcher deletes
     changed_(own);
   }

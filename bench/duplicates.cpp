@@ -10,7 +10,7 @@ using namespace Ipv4Dad;
 constexpr U32 neighbors = 262'144;
 
 struct Hosts : Bed {
-  bool lastIsTold = false;
+  bool lastIsReported = false;
   Hosts() {
     macsAre(1);
     // The last neighbour of the walk has an address of the switch. So its log message shows that the walk has ended.
@@ -19,7 +19,7 @@ struct Hosts : Bed {
     auto const l3 = Pelmo::make<L3::Intf::Status>();
     l3->vrfIs("blue");
     ip->l3IntfIs(IntfId("Ethernet1"), l3)->activeAddrWithMaskIs({last, 8});
-    Kuv::logSinkIs([this](int, std::string_view) { lastIsTold = true; });
+    Kuv::logSinkIs([this](int, std::string_view) { lastIsReported = true; });
   }
   void macsAre(U8 mac) {
     for (U32 i = 0; i < neighbors; ++i)
@@ -36,9 +36,9 @@ int main() {
   for (U8 round = 0; round < 7; ++round) {
     bed.detector = nullptr;
     auto const without = timeOf([&] { bed.macsAre(2 + 2 * round); });
-    bed.lastIsTold = false;
+    bed.lastIsReported = false;
     double longest = timeOf([&] { bed.start(); }), whole = longest;
-    while (!bed.lastIsTold) {
+    while (!bed.lastIsReported) {
       auto const turn = timeOf([] { Kuv::activityManager().turn(0); });
       longest = std::max(longest, turn);
       whole += turn;

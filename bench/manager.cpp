@@ -234,7 +234,8 @@ void fullFib(Ratios& ratios) {
   record(
       "route deleted", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
       [&] { return rest() && vrf->all->published->arpEntry().empty(); });
-  // The manager has also asked the kernel to delete them. This kernel ignores that, so a new manager finds them again.
+  // The manager has also tried to delete them from the kernel. This kernel ignores that, so a new manager finds them
+  // again.
   vrf->routeIs(Prefix("10.0.0.0/8"));
   record(
       "manager replaced",

@@ -16,14 +16,14 @@ Entry nexthop(U32 number, char const* intf = "Ethernet2") {
   return {Kovnet::IpAddr(Kovnet::Bytes<4>{{10, 1, U8(number >> 8), U8(number)}}), IntfId(intf)};
 }
 using ClientConfig = Arp::ProactiveArp::ClientConfig;
-void askFor(Ptr<ClientConfig> const& client, U32 count) {
+void request(Ptr<ClientConfig> const& client, U32 count) {
   for (U32 i = 0; i < count; ++i) client->requestIs({nexthop(i), 0});
 }
 
 // The neighbour of one next hop is added and removed.
 double neighborChanges(U32 others) {
   Blue blue;
-  askFor(blue.client("bfd"), others);
+  request(blue.client("bfd"), others);
   auto const [addr, intf] = nexthop(others / 2);
   return timeOf([&] {
     for (int i = 0; i < 50'000; ++i) blue.monitors->handleArpOrNeighEntry({Blue::vrfId, addr, intf}, i % 2);
@@ -33,7 +33,7 @@ double neighborChanges(U32 others) {
 // An interface gets and loses its address, while all next hops are on another interface.
 double addressChanges(U32 others) {
   Blue blue;
-  askFor(blue.client("bfd"), others);
+  request(blue.client("bfd"), others);
   auto const intf = blue.ip->ipIntfStatus(IntfId("Ethernet3"));
   Kovnet::IpAddrWithMask const address("10.0.3.1/24");
   return timeOf([&] {
@@ -67,8 +67,8 @@ struct Burst {
     Blue blue;
     tables.give(blue);
     blue.start();
-    rows = timeOf([&] { askFor(tables.written, nexthops); });
-    while (blue.kernel->asked.size() < nexthops)
+    rows = timeOf([&] { request(tables.written, nexthops); });
+    while (blue.kernel->requests.size() < nexthops)
       longestTurn = std::max(longestTurn, timeOf([] { Kuv::activityManager().pass(0.001); }));
   }
 };
@@ -76,7 +76,7 @@ struct Burst {
 // The agent starts, and finds a client's next hops.
 double found(U32 count) {
   SharedTables const tables;
-  askFor(tables.written, count);
+  request(tables.written, count);
   Blue blue;
   tables.give(blue);
   return timeOf([&] { blue.start(); });

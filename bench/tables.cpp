@@ -199,15 +199,15 @@ template <class Family> struct Fib {
       auto address = Prefix().addr();
       for (auto& byte : address.b) byte = static_cast<std::uint8_t>(random());
       all.emplace_back(address, Family::lengths[random() % std::size(Family::lengths)]);
-      if (all.size() <= lookUps) asked.emplace_back(address, address.width());
+      if (all.size() <= lookUps) lookedUp.emplace_back(address, address.width());
     }
-    std::shuffle(asked.begin(), asked.end(), random);
+    std::shuffle(lookedUp.begin(), lookedUp.end(), random);
   }
 
   double lookUp(typename Family::Trie const& trie, std::size_t from = 0, std::size_t count = lookUps) const {
     std::uint64_t found = 0;
     auto const time = timeOf([&] {
-      for (auto at = from; at < from + count; ++at) found += trie.longestMatch(asked[at]).len();
+      for (auto at = from; at < from + count; ++at) found += trie.longestMatch(lookedUp[at]).len();
     });
     sum += found;
     return time;
@@ -254,7 +254,7 @@ template <class Family> struct Fib {
   }
 
   String const directory;
-  std::vector<Prefix> all, asked;
+  std::vector<Prefix> all, lookedUp;
 };
 
 template <class Family> void measureFib(String const& directory) {

@@ -73,25 +73,25 @@ TEST_F(ByFib, AMoreSpecificRouteChangesNothingInTheKernel) {
   Lines const both{"blue 10.0.1.9 Ethernet1 " + mac2 + " learned", "blue 10.0.1.10 Ethernet1 " + mac7 + " static"};
   ASSERT_TRUE(sw.shows(both));
   KernelEvents events("blue");
-  auto const standBelow = [&](char const* prefix, FecId fecId) {
-    auto const stands = [&](char const* addr) {
+  auto const areFiledUnder = [&](char const* prefix, FecId fecId) {
+    auto const isFiledUnder = [&](char const* addr) {
       auto const place = blue()->arpManager()->place(IpGenAddr(addr));
       return place.prefix == IpGenPrefix(prefix) && (fecId == FecId() || place.fecId == fecId);
     };
-    bool const all = sw.comes([&] { return stands("10.0.1.9") && stands("10.0.1.10"); });
+    bool const all = sw.eventually([&] { return isFiledUnder("10.0.1.9") && isFiledUnder("10.0.1.10"); });
     sw.pass(1);
     return all;
   };
-  ASSERT_TRUE(standBelow("10.0.1.0/24", {}));
+  ASSERT_TRUE(areFiledUnder("10.0.1.0/24", {}));
   routeIs("10.0.1.8/29", fec1);
-  EXPECT_TRUE(standBelow("10.0.1.8/29", fec1));
+  EXPECT_TRUE(areFiledUnder("10.0.1.8/29", fec1));
   fecIs(fec1, {{{}, ethernet1}});
   sw.pass(1);
   fecIs(fec2, {{{}, ethernet1}});
   routeIs("10.0.1.8/29", fec2);
-  EXPECT_TRUE(standBelow("10.0.1.8/29", fec2));
+  EXPECT_TRUE(areFiledUnder("10.0.1.8/29", fec2));
   routes()->routeDel(Prefix("10.0.1.8/29"));
-  EXPECT_TRUE(standBelow("10.0.1.0/24", {}));
+  EXPECT_TRUE(areFiledUnder("10.0.1.0/24", {}));
   EXPECT_EQ(events.on("Ethernet1"), 0);
   EXPECT_EQ(sw.left, Lines());
   EXPECT_TRUE(sw.shows(both));
@@ -126,8 +126,8 @@ TEST_F(ByFib, ConfiguredNeighboursFollowTheInterfacesOfTheirRoute) {
 TEST_F(ByFib, ANextHopIsMonitoredOnTheInterfacesOfItsRouteAndOfItsClients) {
   IpGenAddr const addr("10.9.0.20");
   auto const client = sw.mounted<ProactiveArp::ClientConfig>("arp/proactive/config/bfd");
-  auto const isAskedForOn = [&](std::set<IntfId> const& wanted) {
-    return sw.comes([&] {
+  auto const isMonitoredOn = [&](std::set<IntfId> const& wanted) {
+    return sw.eventually([&] {
       std::set<IntfId> now;
       for (auto const& [nexthop, clients] : blue()->mnhVrfStatus()->nextHop())
         if (nexthop.ipGenAddr == addr) now.insert(nexthop.intfId);
@@ -139,14 +139,14 @@ TEST_F(ByFib, ANextHopIsMonitoredOnTheInterfacesOfItsRouteAndOfItsClients) {
   routeIs("10.9.0.0/24", fec1);
   routes()->nextHopIs({addr, IntfId()});
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm() && blue(); }));
-  EXPECT_TRUE(isAskedForOn({ethernet1}));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->vrfRootSm() && blue(); }));
+  EXPECT_TRUE(isMonitoredOn({ethernet1}));
   routeIs("10.9.0.0/24", fec2);
-  EXPECT_TRUE(isAskedForOn({ethernet2}));
+  EXPECT_TRUE(isMonitoredOn({ethernet2}));
   client->requestIs({{addr, ethernet3}, 0});
-  EXPECT_TRUE(isAskedForOn({ethernet2, ethernet3}));
+  EXPECT_TRUE(isMonitoredOn({ethernet2, ethernet3}));
   routes()->routeDel(Prefix("10.9.0.0/24"));
-  EXPECT_TRUE(isAskedForOn({ethernet3}));
+  EXPECT_TRUE(isMonitoredOn({ethernet3}));
 }
 
 TEST_F(ByFib, AVirtualAddressHasNoNeighbourExceptALinkLocalRouter) {

@@ -84,7 +84,7 @@ TEST_P(Handover, AVrfMayBeRemovedWhileItIsCreated) {
     if (vrf == "blue" && served->vrfHas(vrf)) sw.vrfs()->vrf(vrf)->stateIs({});
   });
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->isBuilt(); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->isBuilt(); }));
   EXPECT_TRUE(sw.shows({one}));
   EXPECT_FALSE(sw.agent->vrfRootSm()->vrfRootHas("blue") || sw.agent->fibReady()->vrfHas("blue"));
 }

@@ -45,7 +45,7 @@ struct HostRoute : testing::TestWithParam<bool> {
   }
   Ptr<Ip::IpIntfStatus> intf(IntfId intfId) {
     auto const all = sw.at<Ip::Status>("ip/status");
-    EXPECT_TRUE(sw.comes([&] { return all->ipIntfStatusHas(intfId); }));
+    EXPECT_TRUE(sw.eventually([&] { return all->ipIntfStatusHas(intfId); }));
     return all->ipIntfStatus(intfId);
   }
   void leak(VrfName const& source, char const* prefix, VrfName const& destination) {
@@ -76,7 +76,7 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbour) {
   sw.pass(10);
   routes.written.clear();
   for (auto const& [addr, device] : neighbors) sw.learn("blue", addr, device, mac3);
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().front().ends_with("03 learned"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().front().ends_with("03 learned"); }));
   sw.stop();
   sw.start();
   sw.pass(60);
@@ -181,7 +181,7 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfIntoWhichItsPrefixIsLeaked) {
   sw.vrfIs("late");
   sw.fibReadyIs("late", false);
   sw.vrfDel("blue");
-  ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
+  ASSERT_TRUE(sw.eventually([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
   sw.learn("red", "10.0.2.4", "Ethernet2", mac2);
   sw.pass(1);
   sw.vrfIs("blue");
@@ -231,7 +231,7 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighbourDoes) {
   sw.learn("green", "10.0.3.2", "Ethernet3", mac2);
   sw.learn("red", "10.0.4.2", "Ethernet4", mac2);
   sw.configure("Ethernet1", "10.0.1.7", mac3);
-  ASSERT_TRUE(sw.comes([&] { return routes.shown().size() == 11; }));
+  ASSERT_TRUE(sw.eventually([&] { return routes.shown().size() == 11; }));
   routes.left.clear();
   sw.stop();
 
@@ -263,7 +263,7 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighbourDoes) {
   EXPECT_EQ(routes.left, (Lines{"default 10.0.1.3 Ethernet1", "default 10.0.1.7 Ethernet1",
                                 "default 10.0.1.99 Ethernet1", "red 10.0.4.2 Ethernet4"}));
   forget("blue", "10.0.2.2", "Ethernet2");
-  EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 6; }));
+  EXPECT_TRUE(sw.eventually([&] { return routes.shown().size() == 6; }));
 }
 
 TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
@@ -273,12 +273,12 @@ TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
   leak("blue", "10.0.2.0/24", "red");
   Lines const all{"blue 10.0.2.2 Ethernet2 from blue host", "blue fe80::2 Ethernet2 from blue host",
                   "red 10.0.2.2 Ethernet2 from blue no host"};
-  auto const comes = [&] {
+  auto const showsAll = [&] {
     for (auto const* addr : {"10.0.2.2", "fe80::2"}) sw.learn("blue", addr, "Ethernet2", mac2);
     return routes.show(all);
   };
   sw.start();
-  ASSERT_TRUE(comes());
+  ASSERT_TRUE(showsAll());
   sw.stop();
   sw.vrfDel("blue");
   sw.pass(1);
@@ -287,7 +287,7 @@ TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
   EXPECT_TRUE(routes.show({}));
 
   sw.vrfIs("blue");
-  ASSERT_TRUE(comes());
+  ASSERT_TRUE(showsAll());
   auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
   auto const ns = namespaces->nsMapDel({"blue"});
   sw.pass(1);
@@ -296,7 +296,7 @@ TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
   EXPECT_TRUE(routes.show({}));
   sw.vrfIs("blue");
   namespaces->nsMapIs(ns);
-  EXPECT_TRUE(comes());
+  EXPECT_TRUE(showsAll());
 }
 
 TEST_P(HostRoute, IsTracedIfItsPrefixIsTracked) {
@@ -308,7 +308,7 @@ TEST_P(HostRoute, IsTracedIfItsPrefixIsTracked) {
   sw.start();
   Pelmo::TraceCapture const traces;
   for (auto const* addr : {"10.1.1.5", "10.1.1.6"}) sw.learn("blue", addr, "Ethernet2", mac2);
-  EXPECT_TRUE(sw.comes([&] { return routes.shown().size() == 2; }));
+  EXPECT_TRUE(sw.eventually([&] { return routes.shown().size() == 2; }));
   for (auto const* addr : {"10.1.1.5", "10.1.1.6"}) forget("blue", addr, "Ethernet2");
   EXPECT_TRUE(routes.show({}));
   Lines events;
@@ -416,7 +416,7 @@ TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
   sw.port("blue", "Management1", "10.0.9.1/24");
   auto const summaries = sw.ofAgent<Routing::RouteSummary::AllVrfRouteSummary>("routing/routeSummary/arp");
   auto const counts = [&](Count const& v4, Count const& v6) {
-    return sw.comes([&] {
+    return sw.eventually([&] {
       auto const blue = summaries->vrfRouteSummary(routes.idOf("blue"));
       if (!blue) return false;
       auto const four = blue->v4RouteCount(5);
@@ -438,7 +438,7 @@ TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {
   EXPECT_TRUE(counts({.high = 9}, {.high = 1}));
   auto const vrfId = routes.idOf("blue");
   sw.vrfDel("blue");
-  EXPECT_TRUE(sw.comes([&] { return !summaries->vrfRouteSummaryHas(vrfId) && !summaries->summaryHas(vrfId); }));
+  EXPECT_TRUE(sw.eventually([&] { return !summaries->vrfRouteSummaryHas(vrfId) && !summaries->summaryHas(vrfId); }));
 }
 INSTANTIATE_TEST_SUITE_P(ByFib, HostRouteByFib, testing::Values(false));
 

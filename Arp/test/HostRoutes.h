@@ -29,7 +29,7 @@ struct HostRoutes {
   }
   bool show(Lines wanted) {
     std::sort(wanted.begin(), wanted.end());
-    if (sw.comes([&] { return shown() == wanted; })) return true;
+    if (sw.eventually([&] { return shown() == wanted; })) return true;
     ADD_FAILURE() << testing::PrintToString(shown());
     return false;
   }

@@ -21,24 +21,26 @@ TEST(Host, AnswersForBothFamiliesUntilItIsSilentOrUnplugged) {
                         "blue 2001:db8::9 Ethernet2 " + mac + " learned"}));
 
   auto const own = host.port.mac;
-  for (auto const& [asks, answers, addr] : {std::tuple(Frame::request, Frame::reply, IpGenAddr("10.0.2.9")),
-                                            {Frame::solicitation, Frame::advertisement, IpGenAddr("2001:db8::9")}}) {
-    auto const asked = wire.sent(asks), answered = wire.frames(answers);
-    ASSERT_FALSE(asked.empty() || answered.empty()) << Kuv::text(wire.frames());
-    EXPECT_EQ(std::tuple(asked[0].source, asked[0].mac, asked[0].target), std::tuple(own, own, addr));
-    EXPECT_EQ(std::tuple(answered[0].sent, answered[0].destination, answered[0].mac),
+  for (auto const& [requestKind, replyKind, addr] :
+       {std::tuple(Frame::request, Frame::reply, IpGenAddr("10.0.2.9")),
+        {Frame::solicitation, Frame::advertisement, IpGenAddr("2001:db8::9")}}) {
+    auto const requests = wire.sent(requestKind), replies = wire.frames(replyKind);
+    ASSERT_FALSE(requests.empty() || replies.empty()) << Kuv::text(wire.frames());
+    EXPECT_EQ(std::tuple(requests[0].source, requests[0].mac, requests[0].target), std::tuple(own, own, addr));
+    EXPECT_EQ(std::tuple(replies[0].sent, replies[0].destination, replies[0].mac),
               std::tuple(false, own, host.eth0.mac));
-    EXPECT_EQ(answered[0].solicited, addr.isV6());
+    EXPECT_EQ(replies[0].solicited, addr.isV6());
   }
 
   host.answersIs(false);
   wire.clear();
   for (auto const* addr : {"10.0.2.10", "2001:db8::9"}) resolve(addr);
-  EXPECT_TRUE(sw.comes([&] { return wire.sent(Frame::solicitation).size() + wire.sent(Frame::request).size() >= 4; }));
+  EXPECT_TRUE(
+      sw.eventually([&] { return wire.sent(Frame::solicitation).size() + wire.sent(Frame::request).size() >= 4; }));
   EXPECT_EQ(wire.frames(Frame::reply).size() + wire.frames(Frame::advertisement).size(), 0u);
   host.answersIs(true);
   resolve("10.0.2.9");
-  EXPECT_TRUE(sw.comes([&] { return wire.frames(Frame::reply).size() == 1; }));
+  EXPECT_TRUE(sw.eventually([&] { return wire.frames(Frame::reply).size() == 1; }));
 
   host.pluggedIs(false);
   EXPECT_NE(sw.in("blue").ip("link show Ethernet2").find("NO-CARRIER"), String::npos);

@@ -56,8 +56,8 @@ TEST_F(ManyVrfs, LeaveNothingBehind) {
   std::vector<std::ptrdiff_t> objects;
   for (int round = 0; round < 100 / atOnce; ++round) {
     for (auto const& place : places) begin(place);
-    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3 * atOnce; }));
-    EXPECT_TRUE(sw.comes(
+    ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 3 * atOnce; }));
+    EXPECT_TRUE(sw.eventually(
         [&] { return std::all_of(places.begin(), places.end(), [&](auto const& place) { return isServed(place); }); }));
     for (auto const& place : places) end(place);
     ASSERT_TRUE(sw.shows({}));

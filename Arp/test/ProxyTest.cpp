@@ -32,7 +32,7 @@ struct Proxies : testing::Test {
     String lladdr;
     auto const forget = [&] { host.in.ip("neigh replace " + addr + " dev eth0 nud none"); };
     forget();
-    sw.comes([&] {
+    sw.eventually([&] {
       host.in.ip("neigh replace " + addr + " dev eth0 use");
       auto const line = host.in.ip("neigh show " + addr);
       auto const at = line.find("lladdr ");
@@ -44,14 +44,14 @@ struct Proxies : testing::Test {
   // Lets the host check an address with a request to the MAC that it knows. True if it gets an answer.
   bool isConfirmed(Host const& host, String const& addr, EthAddr mac) {
     host.in.ip("neigh replace " + addr + " lladdr " + mac.stringValue() + " dev eth0 nud probe");
-    return sw.comes([&] { return host.in.ip("neigh show " + addr).find("REACHABLE") != String::npos; });
+    return sw.eventually([&] { return host.in.ip("neigh show " + addr).find("REACHABLE") != String::npos; });
   }
   // True if the proxy receives the host's request, but doesn't answer it.
   template <class Responder> bool ignored(Responder const& responder, Host const& host, String const& addr) {
     auto const& counters = *responder();
     auto const before = counters.numIntfIgnored(ethernet1), sent = counters.numSent();
     host.in.ip("neigh replace " + addr + " dev eth0 nud none");
-    return sw.comes([&] {
+    return sw.eventually([&] {
       host.in.ip("neigh replace " + addr + " dev eth0 use");
       return counters.numIntfIgnored(ethernet1) > before;
     }) && counters.numSent() == sent;
@@ -76,7 +76,7 @@ struct Proxies : testing::Test {
             {.key = Prefix(prefix), .fecId = fecId, .routeType = Quarm::Fib::RouteType::forward, .preference = 0});
   }
   bool runs(VrfName const& name) {
-    return sw.comes([&] { return vrf(name) && vrf(name)->proxies(); });
+    return sw.eventually([&] { return vrf(name) && vrf(name)->proxies(); });
   }
 };
 
@@ -167,7 +167,7 @@ TEST_F(Proxies, AVrfOpensTablesAndSocketsOnlyWhileProxyArpIsConfigured) {
   }
   EXPECT_FALSE(proxyArp() && proxyArp()->proxyArpResponderSm());
   sw.learn("blue", "10.0.2.7", "Ethernet2", "02:00:00:00:00:07");
-  EXPECT_TRUE(sw.comes([&] {
+  EXPECT_TRUE(sw.eventually([&] {
     auto const all = sw.shown();
     return std::count(all.begin(), all.end(), "blue 10.0.2.7 Ethernet2 02:00:00:00:00:07 learned") == 1;
   }));
@@ -229,14 +229,14 @@ struct Vlan : Proxies {
     arpConfig->arpIntfConfigIs("Vlan10")->dadProxyEnabledIs(true);
     bridging->bridgeMacAddrIs(bridgeMac);
     sw.start();
-    ASSERT_TRUE(sw.comes([&] { return vrf("blue") && vrf("blue")->proxies() && dad(); }));
+    ASSERT_TRUE(sw.eventually([&] { return vrf("blue") && vrf("blue")->proxies() && dad(); }));
   }
   Ptr<Ipv6DadProxyResponderSm> dad() { return vrf("blue")->proxies()->proxyNdSm()->ipv6DadProxyResponderSm(); }
   // Adds the address to the host. True if the host's kernel finds that it isn't in use yet.
   bool good(Host const& host, String const& addr) {
     host.in.ip("addr add " + addr + "/64 dev eth0");
     String state;
-    EXPECT_TRUE(sw.comes([&] {
+    EXPECT_TRUE(sw.eventually([&] {
       state = host.in.ip("addr show dev eth0 to " + addr);
       return state.find("tentative") == String::npos || state.find("dadfailed") != String::npos;
     })) << state;
@@ -255,7 +255,7 @@ TEST_F(Vlan, TheSecondHostLearnsThatAnAddressIsTaken) {
   start();
   String const addr = "2001:db8::9";
   EXPECT_TRUE(good(*first, addr));
-  EXPECT_TRUE(sw.comes([&] { return hasNeighbor(addr); }));
+  EXPECT_TRUE(sw.eventually([&] { return hasNeighbor(addr); }));
   EXPECT_FALSE(good(*second, addr));
   leaves(*second, addr);
   leaves(*first, addr);
@@ -263,7 +263,7 @@ TEST_F(Vlan, TheSecondHostLearnsThatAnAddressIsTaken) {
 
   leaves(*first, addr);
   sw.in("blue").ip("neigh del " + addr + " dev Vlan10");
-  EXPECT_TRUE(sw.comes([&] { return !hasNeighbor(addr); }));
+  EXPECT_TRUE(sw.eventually([&] { return !hasNeighbor(addr); }));
   EXPECT_TRUE(good(*first, addr));
   EXPECT_FALSE(good(*second, addr));
 }
@@ -278,7 +278,7 @@ TEST_F(Vlan, AProbeForAnAddressOfTheSwitchCreatesNoNeighbour) {
   EXPECT_FALSE(good(*first, "2001:db8::1"));
   EXPECT_FALSE(good(*first, linkLocal));
   EXPECT_TRUE(good(*first, "2001:db8::5"));
-  EXPECT_TRUE(sw.comes([&] { return dad()->numIntfIgnored(IntfId("Vlan10")) >= 3; }));
+  EXPECT_TRUE(sw.eventually([&] { return dad()->numIntfIgnored(IntfId("Vlan10")) >= 3; }));
   sw.pass(0.1);
   for (auto const& own : {String("2001:db8::1"), linkLocal, String("2001:db8::5")}) {
     EXPECT_FALSE(hasNeighbor(own)) << own;
@@ -298,7 +298,7 @@ TEST_F(Proxies, ANewInputConfigurationIsUsedOnceThePipelineHasIt) {
   sw.runner->mountsComplete(Statehub::mountSuccess_);
   blue->handleReadiness(*blue->nsId(), false);
   EXPECT_EQ(blue->proxies()->proxyNdSm(), before);
-  EXPECT_TRUE(sw.comes([&] { return blue->proxies() && blue->proxies()->proxyNdSm() != before; }));
+  EXPECT_TRUE(sw.eventually([&] { return blue->proxies() && blue->proxies()->proxyNdSm() != before; }));
 }
 
 TEST_F(Proxies, APortIsServedInItsNewVrfAndADeletedVrfIsReleased) {
@@ -325,13 +325,13 @@ TEST_F(Proxies, APortIsServedInItsNewVrfAndADeletedVrfIsReleased) {
   arpConfig->arpIntfConfigIs("Ethernet2")->localProxyNdEnabledIs(true);
   arpConfig->arpIntfConfigIs("Ethernet2")->dadProxyEnabledIs(true);
   proxyArpIs(ethernet2, true);
-  EXPECT_TRUE(sw.comes([&] {
+  EXPECT_TRUE(sw.eventually([&] {
     auto const nd = vrf("blue")->proxies()->proxyNdSm();
     return proxyArp("blue") && nd->proxyNdResponderSm() && nd->ipv6DadProxyResponderSm();
   }));
   sw.vrfDel("blue");
   sw.namespaces.erase("blue");
-  EXPECT_TRUE(sw.comes([&] { return other.in.ip("-br link show").find("eth0") == String::npos; }));
+  EXPECT_TRUE(sw.eventually([&] { return other.in.ip("-br link show").find("eth0") == String::npos; }));
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ struct Random : testing::TestWithParam<unsigned> {
   }
   static String port(VrfName const& vrf) { return vrf == "blue" ? "Ethernet2" : "Ethernet3"; }
   Lines atRest() {
-    EXPECT_TRUE(sw.comes([&] { return isAddressed("blue") && isAddressed("red"); }));
+    EXPECT_TRUE(sw.eventually([&] { return isAddressed("blue") && isAddressed("red"); }));
     for (int i = 0; i < 60; ++i) {
       sw.pass(1);
       poll(nullptr, 0, 1);  // gives the kernel's events time to arrive
@@ -113,7 +113,7 @@ void Random::step() {
       note("another agent");
       sw.stop();
       sw.start();  // removals before it is built would go unnoticed
-      return void(sw.comes([&] { return sw.agent->isBuilt(); }));
+      return void(sw.eventually([&] { return sw.agent->isBuilt(); }));
     case 13: return exchange();
     case 14:
       note("a standby takes over");
@@ -122,7 +122,7 @@ void Random::step() {
       sw.start();
       sw.pass(any(3));
       sw.supervisor(3, 5);
-      return void(sw.comes([&] { return sw.agent->root() != nullptr; }));
+      return void(sw.eventually([&] { return sw.agent->root() != nullptr; }));
     case 11: {
       VrfId const source = names->vrfNameToId(vrf), into = any(2) ? VrfId(0) : names->vrfNameToId("red");
       Prefix const prefix(any(2) ? "10.0.0.0/24" : "10.0.1.0/24");

@@ -46,7 +46,7 @@ TEST_P(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   ASSERT_TRUE(sw.shows(inDefault));
   served->vrfIs("blue");
   ASSERT_TRUE(sw.shows(learned));
-  ASSERT_TRUE(sw.comes([&] { return timers() == standbyTimers; })) << testing::PrintToString(timers());
+  ASSERT_TRUE(sw.eventually([&] { return timers() == standbyTimers; })) << testing::PrintToString(timers());
   served->vrfDel("blue");
   ASSERT_TRUE(sw.shows(inDefault));
   served->vrfIs("blue");
@@ -58,7 +58,7 @@ TEST_P(Redundancy, AStandbyMirrorsAndTakesOverWithoutAGap) {
   sw.left.clear();
   sw.supervisor(3, 5);
   ASSERT_TRUE(sw.shows(all));
-  ASSERT_TRUE(sw.comes([&] { return timers() == activeTimers; })) << testing::PrintToString(timers());
+  ASSERT_TRUE(sw.eventually([&] { return timers() == activeTimers; })) << testing::PrintToString(timers());
   EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
 
   // An active agent never becomes a standby again, not even when all its parts are rebuilt.
@@ -86,7 +86,7 @@ TEST_P(Redundancy, AStandbyThatTakesOverMirrorsNeighboursUntilItsRoutesAreReady)
   sw.start();
   ASSERT_TRUE(sw.shows(mirrored));
   sw.supervisor(3, 5);
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRoot("blue"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRoot("blue"); }));
   sw.learn("blue", "10.0.2.3", "Ethernet2", mac2);
   for (auto* lines : {&mirrored, &settled}) lines->push_back(late + mac2 + " learned");
   ASSERT_TRUE(sw.shows(mirrored));
@@ -98,7 +98,7 @@ TEST_P(Redundancy, AStandbyThatTakesOverMirrorsNeighboursUntilItsRoutesAreReady)
 TEST_P(Redundancy, AnAgentBecomesAStandbyEvenIfItsRoleIsSetLate) {
   sw.supervisor(0, 1);
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->agentRunMode()->isActive(); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->agentRunMode()->isActive(); }));
   sw.services.stateDatabase->entityDel("redundancy/fileReplication/status");
   sw.at<FileReplication::Status>("redundancy/fileReplication/status");
   sw.runner->mountsComplete(Statehub::mountSuccess_);

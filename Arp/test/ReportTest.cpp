@@ -24,7 +24,7 @@ struct Report : testing::Test {
     sw.vrfDel(vrf);
     sw.namespaces.erase(vrf);
     ASSERT_TRUE(sw.shows({}));
-    ASSERT_TRUE(sw.comes([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; }));
     sw.pass(60);
   }
 };

@@ -53,10 +53,10 @@ TEST_P(Restart, TheNextAgentAppliesMissedChangesAndNothingElse) {
   auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
   namespaces->nsMapDel({"blue"});
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->vrfRootSm() && sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
   EXPECT_EQ(sw.shown().size(), 6u);
   sw.vrfs()->vrf("blue")->stateIs({});
-  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3u; }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.shown().size() == 3u; }));
 }
 
 TEST_P(Restart, InputsThatAreMountedLateOrAgainAreUsed) {
@@ -93,14 +93,14 @@ TEST_P(Restart, ANewIpv4ManagerKeepsTheIpv6Neighbours) {
   sw.in("blue").ip("link set Ethernet2 down");  // without IPv6 addresses
   sw.configure("Ethernet2", "fe80::7", mac7);
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
   sw.pass(10);
   sw.services.stateDatabase->entityDel("routing/attached-host/config");  // only IPv4 managers read it
   sw.at<HostInject::HostInjectConfig>("routing/attached-host/config");
   sw.runner->mountsComplete(Statehub::mountSuccess_);
   sw.pass(10);
   sw.in("blue").ip("link set Ethernet2 up");
-  EXPECT_TRUE(sw.comes([&] { return sw.inKernel("blue", "fe80::7", mac7); }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.inKernel("blue", "fe80::7", mac7); }));
 }
 
 TEST_P(Restart, FailedMountsAreRetried) {
@@ -141,8 +141,8 @@ TEST_P(Restart, AVrfThatIsMissingInANewListOfVrfsIsRemoved) {
   EXPECT_EQ(sw.agent->vrfRootSm()->vrfRoot("blue")->manager(Kovnet::ipv4()), blue);
   EXPECT_EQ(sw.left, Lines());
   exchangeList({"default"});
-  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; })) << testing::PrintToString(sw.shown());
-  EXPECT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; })) << testing::PrintToString(sw.shown());
+  EXPECT_TRUE(sw.eventually([&] { return !sw.agent->vrfRootSm()->vrfRootHas("blue"); }));
   EXPECT_FALSE(sw.at<InputStatus>("arp/input/status")->vrfHas("blue"));
   EXPECT_TRUE(sw.agent->reconcileSm()->restartingVrfV4().empty());
   EXPECT_EQ(sw.agent->root()->manager(Kovnet::ipv4()), manager);
@@ -156,17 +156,17 @@ TEST_P(Restart, NeighboursUnderUnusedVrfIdsAreRemoved) {
   sw.vrfIds->vrfIs({503, "later"});  // a VRF that doesn't exist yet
   for (VrfId const vrfId : {501, 502, 503}) entry(vrfId);
   auto const agent = Pelmo::make<Agent>();
-  Lines told;
+  Lines removed;
   auto const watch = agent->attHostV4DelDispatcher()->dispatchChanged().watch(
-      [&told, &host = agent->attHostV4DelDispatcher()->attHost] {
-        told.push_back(Kuv::format("{} {}", host.vrfId, host.prefix));
+      [&removed, &host = agent->attHostV4DelDispatcher()->attHost] {
+        removed.push_back(Kuv::format("{} {}", host.vrfId, host.prefix));
       });
   sw.start(agent);
   auto wanted = neighbors({"2", "3"});
   wanted.push_back("later 10.0.9.9 Ethernet2 " + mac2 + " learned");
   ASSERT_TRUE(sw.shows(wanted));
-  std::sort(told.begin(), told.end());
-  EXPECT_EQ(told, (Lines{"501 0.0.0.0/255", "502 0.0.0.0/255"}));
+  std::sort(removed.begin(), removed.end());
+  EXPECT_EQ(removed, (Lines{"501 0.0.0.0/255", "502 0.0.0.0/255"}));
 }
 
 TEST_P(Restart, AVrfThatIsNoLongerActiveLosesItsNeighbours) {
@@ -175,7 +175,7 @@ TEST_P(Restart, AVrfThatIsNoLongerActiveLosesItsNeighbours) {
   sw.stop();
   sw.vrfs()->vrf("blue")->stateIs({});
   sw.start();
-  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
 }
 
 TEST_P(Restart, ARemovedVrfMayKeepItsIdForAMoment) {
@@ -184,7 +184,7 @@ TEST_P(Restart, ARemovedVrfMayKeepItsIdForAMoment) {
   sw.stop();
   sw.vrfDel("blue");  // the mirror withdraws its id a second later
   sw.start();
-  EXPECT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
 }
 
 TEST_P(Restart, ANewDirectoryOfWritersAddsItsNeighboursAndRemovesNone) {
@@ -210,7 +210,7 @@ TEST_P(Restart, ANewTableOfInstalledNeighboursAffectsNoNeighbour) {
   auto const record = sw.at<InputStatus>("arp/input/status");
   sw.agent->vrfRootSm()->lookAt("blue");
   sw.runner->mountsComplete(Statehub::mountSuccess_);
-  EXPECT_TRUE(sw.comes([&] {
+  EXPECT_TRUE(sw.eventually([&] {
     auto const blue = record->vrf("blue");
     return blue && blue->ipv4Has(IntfId("Ethernet2"));
   }));

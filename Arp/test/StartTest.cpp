@@ -34,7 +34,7 @@ TEST_P(Start, TheAgentServesTheDefaultVrfAndOthersAndShowsItsState) {
   }
   sw.at<Stage::ProgressDir>(Cell::path("stage/boot/progress", 0))->stageIs("NetworkAgent");
   auto const stages = sw.at<Stage::AgentStatus>(Cell::path("stageAgentStatus/boot/Arp", 0));
-  EXPECT_TRUE(sw.comes([&] { return stages->stageHas("NetworkAgent"); }));
+  EXPECT_TRUE(sw.eventually([&] { return stages->stageHas("NetworkAgent"); }));
   auto const state = dump();
   EXPECT_NE(state.find("10.0.1.7"), String::npos);
   EXPECT_NE(state.find("blue"), String::npos);
@@ -62,11 +62,11 @@ TEST_P(ByConnectedRoutes, BeforeAVrfHasItsRoutesTheKernelsNeighboursAreMirrored)
 TEST_P(ByConnectedRoutes, AnAddressFamilyIsMirroredUntilItsTrieIsReady) {
   sw.fibReadyIs("default", false);
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->root() && sw.agent->root()->arpIp6StatusStandbyManager(); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->root() && sw.agent->root()->arpIp6StatusStandbyManager(); }));
   auto const root = sw.agent->root();
   root->trieContext()->v6ReadyIs(false);
   sw.fibReadyIs("default", true);
-  ASSERT_TRUE(sw.comes([&] { return root->arpStatusManager(); }));
+  ASSERT_TRUE(sw.eventually([&] { return root->arpStatusManager(); }));
   EXPECT_FALSE(root->arpStatusStandbyManager() || root->arpIp6StatusManager());
   EXPECT_TRUE(root->arpIp6StatusStandbyManager());
   root->trieContext()->v6ReadyIs(true);

@@ -13,7 +13,7 @@
 //   Host& host = sw.host("blue", "Ethernet3", "10.0.3.1/24 2001:db8::1/64", "10.0.3.9/24 2001:db8::9/64");
 //   Recorder wire(host.port);
 //   host.answersIs(false);
-//   EXPECT_TRUE(sw.comes([&] { return wire.sent(Frame::request).size() == 3; }));
+//   EXPECT_TRUE(sw.eventually([&] { return wire.sent(Frame::request).size() == 3; }));
 //
 // A test that runs with both neighbour engines:
 //
@@ -23,8 +23,8 @@
 //
 // The kernel, the tables and the state database are real, and outlive the agent. The tables of other agents are written
 // through a table manager of their own, as by another process, so a row can be readable before the agent is notified of
-// it. The agent's clock is controlled by the test: it moves in pass(), and a little with each check in comes(). `left`
-// lists the neighbours that have left the neighbour table, even if only for a moment.
+// it. The agent's clock is controlled by the test: it moves in pass(), and a little with each check in eventually().
+// `left` lists the neighbours that have left the neighbour table, even if only for a moment.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -195,7 +195,7 @@ struct Switch {
     std::sort(lines.begin(), lines.end());
     return lines;
   }
-  template <class Condition> bool comes(Condition holds) {
+  template <class Condition> bool eventually(Condition holds) {
     return Net::eventually([&] {
       pass(0.01);
       return holds();
@@ -204,7 +204,7 @@ struct Switch {
   void pass(Kuv::Seconds time) { Kuv::activityManager().pass(time); }
   bool shows(Lines wanted) {
     std::sort(wanted.begin(), wanted.end());
-    if (comes([&] { return shown() == wanted; })) return true;
+    if (eventually([&] { return shown() == wanted; })) return true;
     ADD_FAILURE() << testing::PrintToString(shown());
     return false;
   }

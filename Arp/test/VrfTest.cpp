@@ -46,7 +46,7 @@ struct Vrfs : WithEitherEngine {
   // process keeps the namespace open.
   bool endsBlue() {
     sw.namespaces.erase("blue");
-    return sw.comes([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; });
+    return sw.eventually([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; });
   }
   Ptr<VrfRoot> blue() { return sw.agent->vrfRootSm() ? sw.agent->vrfRootSm()->vrfRoot("blue") : nullptr; }
   Ptr<Vrf::VrfIdMap::NameToIdMap> names() {
@@ -123,7 +123,7 @@ TEST_P(Vrfs, ARemovedVrfLeavesNothingBehindAndCanBeAddedAgain) {
     }
     sw.vrfDel("blue");
     ASSERT_TRUE(shows({}));
-    EXPECT_TRUE(sw.comes([&] { return pending() == 0; }));
+    EXPECT_TRUE(sw.eventually([&] { return pending() == 0; }));
     auto const& mounts = *sw.agent->mounts();
     EXPECT_FALSE(mounts.monitoredNexthopVrfStatus()->vrfStatusHas("blue"));
     EXPECT_FALSE(mounts.ribNextHopResponse()->vrfHas("blue"));
@@ -156,7 +156,7 @@ TEST_P(Vrfs, InstalledNeighboursAreKnownUntilTheirVrfIsRemoved) {
     ASSERT_TRUE(shows(last == Ip::active ? all("blue") : Lines()));
     sw.vrfDel("blue");
     ASSERT_TRUE(shows({}));
-    EXPECT_TRUE(sw.comes([&] { return !installed(); }));
+    EXPECT_TRUE(sw.eventually([&] { return !installed(); }));
     EXPECT_TRUE(sw.inKernel("blue", "10.0.2.2", mac2));
     sw.vrfIs("blue");
   }
@@ -213,7 +213,7 @@ TEST_P(Vrfs, AVrfWithAnotherIdOrNamespaceStartsAgain) {
   EXPECT_EQ(blue()->netlinkSocket()->fd(), -1);
   sw.namespaceIs("blue");
   fill("blue");
-  ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.inKernel("blue", "10.0.2.7", mac7 + " PERMANENT"); }));
   ASSERT_TRUE(shows(all("blue")));
 
   sw.vrfIds->vrfIs({77, "blue"});
@@ -235,7 +235,7 @@ TEST_P(Vrfs, NeighboursStayWhenTheRoutesAreNoLongerReady) {
   auto const before = managers();
   for (bool const ready : {false, true}) {
     sw.fibReadyIs("blue", ready);
-    ASSERT_TRUE(sw.comes([&] { return sw.agent->fibReady()->vrf("blue")->ready() == ready; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.agent->fibReady()->vrf("blue")->ready() == ready; }));
     sw.pass(60);
   }
   EXPECT_EQ(managers(), before);
@@ -248,9 +248,9 @@ TEST_P(Vrfs, TheDumpDoesNotGrowWithRemovedVrfsAndPorts) {
     for (auto const* end : {"Ethernet5", "other5"}) own.ip("link set " + String(end) + " up");
     own.ip("address add 10.0.5.1/24 dev Ethernet5");
     sw.learn("default", "10.0.5.2", "Ethernet5", mac2);
-    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 10; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 10; }));
     own.ip("link del Ethernet5");
-    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 9; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 9; }));
   };
   sw.start();
   std::vector<std::ptrdiff_t> lines;
@@ -258,12 +258,12 @@ TEST_P(Vrfs, TheDumpDoesNotGrowWithRemovedVrfsAndPorts) {
     sw.vrfIs(vrf);
     sw.port(vrf, "Ethernet4", "10.0.4.1/24 2001:db8:4::1/64");
     sw.learn(vrf, "10.0.4.2", "Ethernet4", mac2);
-    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 9; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 9; }));
     portComesAndGoes();
     sw.vrfDel(vrf);
     ASSERT_TRUE(shows(all("blue")));
     sw.namespaces.erase(vrf);
-    ASSERT_TRUE(sw.comes([&] { return sw.in("hosts").ip("-br link show").find("toEthernet4") == String::npos; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.in("hosts").ip("-br link show").find("toEthernet4") == String::npos; }));
     sw.at<Ip::Config>("ip/config")->ipIntfConfig(IntfId("Ethernet4"))->l3ConfigDel();
     ::Agent::agentCommandRequestDirSm()->run("dumpState", "");
     sw.pass(60);
@@ -288,7 +288,7 @@ TEST_P(Vrfs, BadNamesDoNotAffectOtherVrfs) {
   ASSERT_TRUE(shows(all("blue")));
   EXPECT_FALSE(sw.agent->vrfRootSm()->vrfRootHas("not named yet"));
   sw.vrfs()->vrf("not named yet")->networkNamespaceIs("green");
-  EXPECT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm()->vrfRootHas("not named yet"); }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.agent->vrfRootSm()->vrfRootHas("not named yet"); }));
 }
 
 TEST_P(Vrfs, FailedStartsAreRetriedAndDoNotAffectTheRestOfTheVrf) {
@@ -310,7 +310,7 @@ TEST_P(Vrfs, FailedStartsAreRetriedAndDoNotAffectTheRestOfTheVrf) {
   sw.fibReadyIs("blue", false);
   auto const agent = Pelmo::make<Failing>();
   sw.start(agent);
-  ASSERT_TRUE(sw.comes([&] { return agent->vrfRootSm(); }));
+  ASSERT_TRUE(sw.eventually([&] { return agent->vrfRootSm(); }));
   auto const inputs = agent->vrfRootSm()->in;
   agent->vrfRootSmDel();
   agent->vrfRootSm_.put(Pelmo::make<FailingRoots>(inputs));
@@ -319,7 +319,7 @@ TEST_P(Vrfs, FailedStartsAreRetriedAndDoNotAffectTheRestOfTheVrf) {
     ASSERT_TRUE(shows(learned("blue")));
   }
   sw.fibReadyIs("blue", true);
-  ASSERT_TRUE(sw.comes([&] { return blue() && (blue()->arpIp6StatusManager() || blue()->arpIp6Manager()); }));
+  ASSERT_TRUE(sw.eventually([&] { return blue() && (blue()->arpIp6StatusManager() || blue()->arpIp6Manager()); }));
   EXPECT_FALSE(blue()->arpStatusManager() || blue()->arpManager());
   agent->fails = false;
   sw.pass(10);

@@ -19,16 +19,16 @@ TEST(Neighbour, ArrivesWithEveryField) {
     sw.configure("Ethernet2", addr, mac.stringValue());
     Table::ArpKey const key{vrfId, IpGenAddr(addr), IntfId(port.device)};
     auto const entry = [&] { return key.addr.isV4() ? sw.table->arpEntry(key) : sw.table->neighborEntry(key); };
-    ASSERT_TRUE(sw.comes([&] { return entry().isStatic; })) << addr;
+    ASSERT_TRUE(sw.eventually([&] { return entry().isStatic; })) << addr;
     EXPECT_EQ(entry(), (Table::ArpEntry{key, mac, true, entry().source}));
     EXPECT_GT(entry().source, ArpSource(1)) << "this must be the source of a configured neighbour";
-    EXPECT_TRUE(sw.comes(
+    EXPECT_TRUE(sw.eventually(
         [&] { return std::ranges::count(sw.records, "added " + addr + " Ethernet2 blue 02:00:00:00:00:07 static"); }));
 
     sw.unconfigure("Ethernet2", addr);
-    ASSERT_TRUE(sw.comes([&] { return entry() == Table::ArpEntry(); })) << addr;
+    ASSERT_TRUE(sw.eventually([&] { return entry() == Table::ArpEntry(); })) << addr;
     sw.learn("blue", addr, "Ethernet2", mac.stringValue());
-    ASSERT_TRUE(sw.comes([&] { return entry() == (Table::ArpEntry{key, mac, false, 1}); })) << Kuv::text(entry());
+    ASSERT_TRUE(sw.eventually([&] { return entry() == (Table::ArpEntry{key, mac, false, 1}); })) << Kuv::text(entry());
   }
 }
 

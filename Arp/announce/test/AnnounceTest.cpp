@@ -51,8 +51,9 @@ struct Announce : testing::Test {
     return lines;
   }
   static String text(Frame const& frame) { return Kuv::format("{} {}", frame.target, frame.mac); }
-  bool hears(Recorder& wire, Lines const& wanted) {
-    if (sw.comes([&] { return announced(wire).size() >= wanted.size(); }) && announced(wire) == wanted) return true;
+  bool receives(Recorder& wire, Lines const& wanted) {
+    if (sw.eventually([&] { return announced(wire).size() >= wanted.size(); }) && announced(wire) == wanted)
+      return true;
     ADD_FAILURE() << testing::PrintToString(announced(wire));
     return false;
   }
@@ -90,7 +91,7 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
                    line("reply", "10.0.0.1")};
   addressIs(host, "10.0.0.1/24");
   for (std::size_t sent = 1; sent <= 4; ++sent) {
-    ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= sent; }));
+    ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() >= sent; }));
     sw.pass(0.5);
     EXPECT_EQ(announced(wire), Lines(four.begin(), four.begin() + sent));
     sw.pass(0.5);
@@ -100,9 +101,9 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
 
   wire.clear();
   addressIs(host, "10.0.9.1/24");
-  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));
+  ASSERT_TRUE(sw.eventually([&] { return !announced(wire).empty(); }));
   host.port.in.ip("address del 10.0.9.1/24 dev Management1");
-  ASSERT_TRUE(sw.comes([&] {
+  ASSERT_TRUE(sw.eventually([&] {
     return !sw.at<Ip::Status>("ip/status")
                 ->ipIntfStatus(IntfId("Management1"))
                 ->activeSecondaryWithMaskHas(Kovnet::IpAddrWithMask("10.0.9.1/24"));
@@ -113,7 +114,7 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
 
   wire.clear();
   for (auto const* address : {"fe80::1/64", "2001:db8::1/64"}) addressIs(host, address);
-  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() >= 4; }));
   sw.pass(10);
   auto const all = announced(wire);
   for (auto const* address : {"fe80::1", "2001:db8::1"})
@@ -124,12 +125,12 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
   // is deleted, the other end of its cable disappears, too.
   wire.clear();
   addressIs(host, "10.0.8.1/24");
-  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));
+  ASSERT_TRUE(sw.eventually([&] { return !announced(wire).empty(); }));
   sw.vrfDel("red");
   sw.pass(5);
   EXPECT_EQ(announced(wire).size(), 1u);
   Net::ip("netns delete red");
-  EXPECT_TRUE(sw.comes([&] { return host.in.ifIndex("eth0") == 0; }));
+  EXPECT_TRUE(sw.eventually([&] { return host.in.ifIndex("eth0") == 0; }));
 }
 
 // The interface has no address yet when its new MAC is noticed.
@@ -144,10 +145,10 @@ TEST_F(Announce, TheFirstAddressOfANewMacBeginsWithAReplyAndLaterOnesWithAReques
     return lines;
   };
   addressIs(host, "10.0.0.1/24");
-  EXPECT_TRUE(hears(wire, packets("10.0.0.1", {"reply", "request", "reply", "request"})));
+  EXPECT_TRUE(receives(wire, packets("10.0.0.1", {"reply", "request", "reply", "request"})));
   wire.clear();
   addressIs(host, "10.0.0.2/24");
-  EXPECT_TRUE(hears(wire, packets("10.0.0.2", {"request", "reply", "request", "reply"})));
+  EXPECT_TRUE(receives(wire, packets("10.0.0.2", {"request", "reply", "request", "reply"})));
 }
 
 TEST_F(Announce, ANewMacIsAnnouncedOnceThePortIsRunningWithIt) {
@@ -165,7 +166,7 @@ TEST_F(Announce, ANewMacIsAnnouncedOnceThePortIsRunningWithIt) {
   EXPECT_FALSE(record("Ethernet1"));
   EXPECT_EQ(announced(wire), Lines());
   host.pluggedIs(true);
-  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 12; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() >= 12; }));
   sw.pass(10);
   auto lines = announced(wire);
   EXPECT_EQ(lines.front().substr(0, 5), "reply");
@@ -182,7 +183,7 @@ TEST_F(Announce, ANewMacIsAnnouncedOnceThePortIsRunningWithIt) {
 
   wire.clear();
   macIs(host, bridgeMac);  // its own again: this is announced, and the record removed
-  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 12; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() >= 12; }));
   EXPECT_FALSE(record("Ethernet1"));
 }
 
@@ -192,11 +193,11 @@ TEST_F(Announce, AnAddressThatReturnsLaterIsAnnouncedWithTheNewMac) {
   sw.pass(10);
   Recorder wire(host.port);
   macIs(host, newMac);
-  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() == 2; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() == 2; }));
   wire.clear();
   addressIs(host, "fe80::1/64");
   sw.pass(10);
-  EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
+  EXPECT_TRUE(receives(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
 TEST_F(Announce, AnAddressRemovedBeforeItsAnnouncementIsAnnouncedWhenItReturns) {
@@ -212,7 +213,7 @@ TEST_F(Announce, AnAddressRemovedBeforeItsAnnouncementIsAnnouncedWhenItReturns) 
   addressIs(host, "fe80::1/64");
   sw.pass(3);
   host.pluggedIs(true);
-  EXPECT_TRUE(hears(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
+  EXPECT_TRUE(receives(wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
 TEST_F(Announce, OneAddressOnTwoInterfacesIsAnnouncedOnBoth) {
@@ -223,21 +224,21 @@ TEST_F(Announce, OneAddressOnTwoInterfacesIsAnnouncedOnBoth) {
   Recorder wire1(one.port), wire2(two.port);
   for (auto const* host : {&one, &two}) macIs(*host, newMac);
   for (auto* wire : {&wire1, &wire2})
-    EXPECT_TRUE(hears(*wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
+    EXPECT_TRUE(receives(*wire, times(2, {"advertisement fe80::1 " + newMac.stringValue()})));
 }
 
 TEST_F(Announce, ARestartedAgentAnnouncesOnlyWhatHasChanged) {
   auto& same = host("blue", "Ethernet1", "10.0.1.1/24", newMac);
   auto& other = host("blue", "Ethernet2", "10.0.2.1/24", newMac);
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return record("Ethernet1") == newMac && record("Ethernet2") == newMac; }));
+  ASSERT_TRUE(sw.eventually([&] { return record("Ethernet1") == newMac && record("Ethernet2") == newMac; }));
   sw.pass(10);
   sw.stop();
   Recorder wire1(same.port), wire2(other.port);
   macIs(other, bridgeMac);
   sw.pass(1);
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return announced(wire2).size() >= 4; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire2).size() >= 4; }));
   EXPECT_EQ(announced(wire1), Lines());
 }
 
@@ -245,14 +246,14 @@ TEST_F(Announce, AnInterfaceThatMovesIsAnnouncedInItsNewVrf) {
   auto& host = this->host("red", "Management1", "10.0.0.1/24");
   sw.start();
   Recorder wire(host.eth0);
-  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // more packets are pending
+  ASSERT_TRUE(sw.eventually([&] { return !announced(wire).empty(); }));  // more packets are pending
   sw.in("red").ip("link set Management1 netns blue");
   sw.pass(1);
   wire.clear();
   sw.in("blue").ip("address add 10.0.0.1/24 dev Management1");
   sw.in("blue").ip("link set Management1 up");
   sw.vrfDel("red");
-  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() >= 4; }));
   sw.pass(10);
   auto const lines = announced(wire);
   EXPECT_GE(std::count(lines.begin(), lines.end(), "request 10.0.0.1 " + bridgeMac.stringValue()), 2);
@@ -264,7 +265,7 @@ TEST_F(Announce, ANewMacIsNotAnnouncedWhenTheToggleIsOff) {
   auto& management = this->host("blue", "Management1", "10.0.0.1/24");
   Recorder wire(host.port), managementWire(management.port);
   sw.start();
-  EXPECT_TRUE(sw.comes([&] { return announced(managementWire).size() >= 4; }));
+  EXPECT_TRUE(sw.eventually([&] { return announced(managementWire).size() >= 4; }));
   macIs(host, EthAddr("02:00:00:00:00:cc"));
   sw.pass(70);
   EXPECT_EQ(announced(wire), Lines());
@@ -278,7 +279,7 @@ TEST_F(Announce, EveryAddressGetsAllItsPacketsHoweverShortTheSlicesAre) {
   auto& host = this->host("red", "Management1", "10.0.1.1/32");  // remains the primary address
   sw.start();
   Recorder wire(host.port);
-  ASSERT_TRUE(sw.comes([&] { return !announced(wire).empty(); }));  // the port is running
+  ASSERT_TRUE(sw.eventually([&] { return !announced(wire).empty(); }));  // the port is running
   std::set<int> there;
   for (int i = 1; i <= 60; ++i) {
     addressIs(host, address(i) + "/32");
@@ -323,10 +324,10 @@ TEST_F(Announce, AnUnreachableVrfDoesNotDelayOthers) {
   for (auto const* host : {&red, &blue}) addressIs(*host, "10.0.0.1/24");
   auto const text = "10.0.0.1 " + bridgeMac.stringValue();
   auto const four = times(2, {"request " + text, "reply " + text});
-  EXPECT_TRUE(hears(blueWire, four));
+  EXPECT_TRUE(receives(blueWire, four));
   EXPECT_EQ(announced(redWire), Lines());
   vrfs->vrfToNsIs("red", "red");
-  EXPECT_TRUE(hears(redWire, four));
+  EXPECT_TRUE(receives(redWire, four));
   sw.pass(5);
   EXPECT_EQ(announced(blueWire), four);
 }
@@ -339,7 +340,7 @@ TEST_F(Announce, AnAddressIsAnnouncedWhicheverPartComesLast) {
   sw.pass(5);
   EXPECT_EQ(announced(wire), Lines());
   sw.vrfIs("green");
-  ASSERT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; }));
+  ASSERT_TRUE(sw.eventually([&] { return announced(wire).size() >= 4; }));
   sw.pass(5);
   auto const& in = host.port.in;
   struct {
@@ -355,7 +356,7 @@ TEST_F(Announce, AnAddressIsAnnouncedWhicheverPartComesLast) {
     sw.pass(5);
     wire.clear();
     on();
-    EXPECT_TRUE(sw.comes([&] { return announced(wire).size() >= 4; })) << part;
+    EXPECT_TRUE(sw.eventually([&] { return announced(wire).size() >= 4; })) << part;
     sw.pass(5);
   }
 }
@@ -385,11 +386,11 @@ TEST_F(Announce, AHostKeepsItsDefaultRouteThroughTheSwitch) {
   auto const sender = Pelmo::make<Kovnet::PacketSocket>("blue", Kovnet::PacketSocket::nothing);
   sender->send(*routerAdvertisement(bridgeMac, Kovnet::Ip6Addr("fe80::1")), host.port.ifIndex);
   auto const hasRoute = [&] { return host.in.ip("-6 route show default").find("via fe80::1") != String::npos; };
-  ASSERT_TRUE(sw.comes(hasRoute));
+  ASSERT_TRUE(sw.eventually(hasRoute));
   host.in.ip("neigh replace fe80::1 lladdr " + bridgeMac.stringValue() + " router dev eth0 nud stale");
   macIs(host, newMac);
-  EXPECT_TRUE(
-      sw.comes([&] { return host.in.ip("neigh show fe80::1 dev eth0").find(newMac.stringValue()) != String::npos; }));
+  EXPECT_TRUE(sw.eventually(
+      [&] { return host.in.ip("neigh show fe80::1 dev eth0").find(newMac.stringValue()) != String::npos; }));
   EXPECT_TRUE(hasRoute());
 }
 

@@ -65,7 +65,7 @@ struct Cache : testing::Test {
     return sw.at<File::Input::Config>("arp/file/input/config/" + name);
   }
   bool isDone(Ptr<File::Entry> const& request) {
-    return sw.comes([&] { return status()->opCount(request->name()) == request->opCount(); });
+    return sw.eventually([&] { return status()->opCount(request->name()) == request->opCount(); });
   }
   void refuses(char const* device) {  // the kernel refuses neighbours there: it has no such device
     auto const l3 = Pelmo::make<L3::Intf::Status>();
@@ -76,7 +76,7 @@ struct Cache : testing::Test {
     known.ifIndex = 9999;
     devices->intfStatusAndDeviceNameIs(IntfId(device), known);
   }
-  static String asked(Recorder& wire) {  // the addresses that the port has probed
+  static String probedAddrs(Recorder& wire) {  // the addresses that the port has probed
     String all;
     for (auto const kind : {Frame::request, Frame::solicitation}) {
       for (auto const& frame : wire.sent(kind)) all += frame.target.stringValue() + " ";
@@ -87,7 +87,7 @@ struct Cache : testing::Test {
     learn();
     ASSERT_TRUE(sw.shows(all));
     sw.pass(300);
-    ASSERT_TRUE(sw.comes([&] { return std::ranges::count(text(), '\n') == 6; })) << text();
+    ASSERT_TRUE(sw.eventually([&] { return std::ranges::count(text(), '\n') == 6; })) << text();
   }
 };
 
@@ -99,16 +99,17 @@ TEST_F(Cache, AfterARebootTheNeighboursOfTheLastSaveAreBack) {
   ASSERT_TRUE(sw.shows(all));
   EXPECT_TRUE(sw.inKernel("blue", "10.0.2.7", "PERMANENT"));
   EXPECT_FALSE(sw.inKernel("blue", "10.0.2.2", "PERMANENT"));
-  ASSERT_TRUE(sw.comes([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
+  ASSERT_TRUE(sw.eventually([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
   EXPECT_EQ(status()->opCount(recoverFile), 1u);
 
   // When the restore's time is over, each of them is probed once.
   Recorder one(sw.hosts.front().port), two(sw.hosts.back().port);
   sw.pass(250);
-  EXPECT_EQ(asked(one) + asked(two), "");
+  EXPECT_EQ(probedAddrs(one) + probedAddrs(two), "");
   sw.pass(60);
-  EXPECT_TRUE(sw.comes([&] { return asked(one) + asked(two) == "10.0.1.2 2001:db8:1::2 10.0.2.2 2001:db8:2::2 "; }))
-      << asked(one) + asked(two);
+  EXPECT_TRUE(sw.eventually([&] {
+    return probedAddrs(one) + probedAddrs(two) == "10.0.1.2 2001:db8:1::2 10.0.2.2 2001:db8:2::2 ";
+  })) << probedAddrs(one) + probedAddrs(two);
 
   // The agent restarts, and then its inputs are replaced. Nothing is restored or renamed again.
   sw.in("blue").ip("neigh del 10.0.2.2 dev Ethernet2");
@@ -138,7 +139,7 @@ TEST_F(Cache, OnlyTheEnabledFamilyIsRestored) {
   reboot();
   sw.at<Config>("arp/config")->ip4PersistEnabledIs(false);
   start();
-  ASSERT_TRUE(sw.comes([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
+  ASSERT_TRUE(sw.eventually([&] { return status()->errCode(recoverFile) == ErrorCode::restored; }));
   EXPECT_TRUE(sw.shows({all[1], all[3], all[4]}));
 }
 
@@ -307,7 +308,8 @@ TEST_F(Cache, AStandbyRestoresEachCopyOfTheActiveSupervisorsFile) {
     arrives(addr, Status::synchronized);
     seen.push_back(String("default ") + addr + " Ethernet1 " + mac2 + " learned");
     ASSERT_TRUE(sw.shows(seen));
-    ASSERT_TRUE(sw.comes([&] { return sw.agent->standbyFileStatus()->errCode(cacheFile) == ErrorCode::restored; }));
+    ASSERT_TRUE(
+        sw.eventually([&] { return sw.agent->standbyFileStatus()->errCode(cacheFile) == ErrorCode::restored; }));
   }
   arrives("10.0.1.5", Status::none);
   sw.pass(5);
@@ -319,7 +321,7 @@ TEST_F(Cache, AStandbyRestoresEachCopyOfTheActiveSupervisorsFile) {
   ASSERT_TRUE(sw.shows(seen));
   EXPECT_FALSE(sw.agent->redundancySm()->arpSsoFileRestoreSm());  // its own file is the newer one now
   sw.pass(300);
-  ASSERT_TRUE(sw.comes([&] { return text().find("10.0.2.7") != String::npos; }));
+  ASSERT_TRUE(sw.eventually([&] { return text().find("10.0.2.7") != String::npos; }));
   EXPECT_FALSE(std::filesystem::exists(recoverFile));
   EXPECT_EQ(sw.left, Lines());
 }

@@ -47,7 +47,7 @@ struct HitlessReload : testing::Test {
   }
   void shutDown() {
     if (!shutdown) shutdown = stages("shutdown");
-    ASSERT_TRUE(sw.comes([&] { return shutdown->in.completion->complete(); }));
+    ASSERT_TRUE(sw.eventually([&] { return shutdown->in.completion->complete(); }));
   }
   void reboot() {
     boot = shutdown = nullptr;
@@ -56,7 +56,7 @@ struct HitlessReload : testing::Test {
   Lines all;
 };
 
-Lines told(std::vector<Frame> const& frames) {  // "reply 10.0.3.1 to 10.0.3.9", in order
+Lines linesOf(std::vector<Frame> const& frames) {  // "reply 10.0.3.1 to 10.0.3.9", in order
   Lines lines;
   for (auto const& frame : frames) {
     if (!frame.sent || frame.kind == Frame::other || frame.kind == Frame::solicitation) continue;
@@ -68,17 +68,17 @@ Lines told(std::vector<Frame> const& frames) {  // "reply 10.0.3.1 to 10.0.3.9",
 TEST_F(HitlessReload, AddressesAreAnnouncedAtShutdownAndNeighboursRestoredAtBoot) {
   start();
   learn();
-  ASSERT_TRUE(sw.comes([&] { return boot->in.completion->complete(); }))
+  ASSERT_TRUE(sw.eventually([&] { return boot->in.completion->complete(); }))
       << "the boot stage did not end, although there was nothing to restore";
   Recorder wire(sw.hosts.front().port);
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   shutdown = stages("shutdown");
-  for (int i = 0; i < 1000 && told(wire.frames()).empty(); ++i) Kuv::activityManager().turn(0);
+  for (int i = 0; i < 1000 && linesOf(wire.frames()).empty(); ++i) Kuv::activityManager().turn(0);
   EXPECT_TRUE(std::filesystem::exists(savedFile)) << "the file must be written before the hosts are told";
   shutDown();
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = nullptr;
   EXPECT_TRUE(sw.agent->arpZduSm()->pamCollection().empty());
-  auto frames = told(wire.frames());
+  auto frames = linesOf(wire.frames());
   std::erase_if(frames, [](String const& line) { return line.find("fe80") != String::npos; });
   EXPECT_EQ(frames, Lines({"reply 10.0.3.1 to 10.0.3.9", "reply 10.0.3.2 to 10.0.3.9", "request 10.0.3.1 to 10.0.3.1",
                            "request 10.0.3.2 to 10.0.3.2", "advertisement 2001:db8::1 to ff02::1",
@@ -87,12 +87,12 @@ TEST_F(HitlessReload, AddressesAreAnnouncedAtShutdownAndNeighboursRestoredAtBoot
   reboot();
   start();
   auto const complete = boot->in.status;
-  ASSERT_TRUE(sw.comes([&] { return complete->stageHas("ArpStatusUpdate"); }));
+  ASSERT_TRUE(sw.eventually([&] { return complete->stageHas("ArpStatusUpdate"); }));
   EXPECT_EQ(sw.shown(), all);
   EXPECT_FALSE(std::filesystem::exists(savedFile));
   EXPECT_TRUE(std::filesystem::exists(backupFile));
   EXPECT_EQ(logged, Lines());
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->arpCommonData()->triggerArpRefresh() == 1; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->arpCommonData()->triggerArpRefresh() == 1; }));
   sw.pass(70);
   EXPECT_EQ(sw.agent->arpCommonData()->triggerArpRefresh(), 1u);
 }
@@ -123,14 +123,14 @@ TEST_F(HitlessReload, TheShutdownEndsWhateverFails) {
   sw.port("red", "Ethernet4", "10.0.4.1/24");
   sw.learn("red", "10.0.4.9", "Ethernet4", "02:00:00:00:00:09");
   start();
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 1; }));
   std::ofstream(savedFile) << "old\n";
   Net::run("mount -t tmpfs -o size=4k,nr_inodes=1 full " + directory);  // no file can be created there
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   shutdown = stages("shutdown");
   for (int i = 0; i < 6; ++i) Kuv::activityManager().turn(0);
   Net::ip("netns delete red");
-  EXPECT_TRUE(sw.comes([&] { return shutdown->in.completion->complete(); }));
+  EXPECT_TRUE(sw.eventually([&] { return shutdown->in.completion->complete(); }));
   Net::run("umount " + directory);
   EXPECT_EQ(std::filesystem::file_size(savedFile), 4u);
 }

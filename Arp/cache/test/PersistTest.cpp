@@ -44,7 +44,7 @@ struct Boot {
     std::istringstream names(files);
     for (String name; names >> name;) std::ofstream(directory + name) << name;
   }
-  String asked() const {  // "cache_recover fileRestore 300 #1; "
+  String requestsText() const {  // "cache_recover fileRestore 300 #1; "
     String all;
     for (auto const& [name, entry] : requests->fileEntry()) {
       all += Kuv::format("{} {} {}{} #{}; ", fs::path(name).filename().string(), entry->fileMode(), entry->timeout(),
@@ -70,9 +70,9 @@ TEST(ArpPersistSm, DecidesOncePerBootWhatToRestore) {
   struct Case {
     String flags, before;
     bool standby;
-    String asked, after;
+    String requestsText, after;
   };
-  for (auto const& [flags, before, standby, asked, after] : std::vector<Case>{
+  for (auto const& [flags, before, standby, requestsText, after] : std::vector<Case>{
            {"", "cache cache_recover", false, writes, "cache=cache "},
            {"46", "", false, writes, ""},
            {"46", "cache cache_recover", false, "cache_recover fileRestore 300 #1; ", "cache_recover=cache "},
@@ -93,16 +93,16 @@ TEST(ArpPersistSm, DecidesOncePerBootWhatToRestore) {
     boot.standby = standby;
     boot.write(before);
     boot.start();
-    EXPECT_EQ(boot.asked(), flags.empty() || standby ? asked : "") << "before the hardware is known";
+    EXPECT_EQ(boot.requestsText(), flags.empty() || standby ? requestsText : "") << "before the hardware is known";
     boot.sizesAre(1000);
-    EXPECT_EQ(boot.asked(), asked);
+    EXPECT_EQ(boot.requestsText(), requestsText);
     EXPECT_EQ(boot.files(), after);
 
     // The agent restarts, and doesn't decide again.
     boot.write("cache");
     boot.start();
     boot.start();
-    EXPECT_EQ(boot.asked().substr(0, asked.find('#')), asked.substr(0, asked.find('#')));
+    EXPECT_EQ(boot.requestsText().substr(0, requestsText.find('#')), requestsText.substr(0, requestsText.find('#')));
     EXPECT_NE(boot.files().find("cache=cache"), String::npos);
   }
 }
@@ -114,14 +114,14 @@ TEST(ArpPersistSm, WritesEveryIntervalButNotDuringTheRestore) {
   boot.sizesAre(1000);
   boot.start();
   Kuv::activityManager().pass(299);
-  EXPECT_EQ(boot.asked(), "cache_recover fileRestore 300 #1; ");
+  EXPECT_EQ(boot.requestsText(), "cache_recover fileRestore 300 #1; ");
   Kuv::activityManager().pass(1);
-  EXPECT_EQ(boot.asked(), "cache fileLog 0 #1; cache_recover fileRestore 300 #1; ");
+  EXPECT_EQ(boot.requestsText(), "cache fileLog 0 #1; cache_recover fileRestore 300 #1; ");
   boot.flagsAre("");
-  EXPECT_EQ(boot.asked(), "cache fileLog 0 #1; ");
+  EXPECT_EQ(boot.requestsText(), "cache fileLog 0 #1; ");
   EXPECT_EQ(boot.files(), "");
   Kuv::activityManager().pass(600);
-  EXPECT_EQ(boot.asked(), "cache fileLog 0 #3; ");
+  EXPECT_EQ(boot.requestsText(), "cache fileLog 0 #3; ");
 }
 
 }  // namespace

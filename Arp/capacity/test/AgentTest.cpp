@@ -33,10 +33,10 @@ struct LimitedPort : testing::Test {
 TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   sw.start();
   for (int host = 2; host <= 4; ++host) learn("red", host);
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
   for (int again = 0; again < 2; ++again) {
     learn("red", 5);
-    EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 5) && sw.shown().size() == 3; }));
+    EXPECT_TRUE(sw.eventually([&] { return !inKernel("red", 5) && sw.shown().size() == 3; }));
   }
   EXPECT_EQ(counted(), 3u);
   ASSERT_EQ(log.size(), 1u) << testing::PrintToString(log);
@@ -54,7 +54,7 @@ TEST_F(LimitedPort, TheFourthHostDoesNotStay) {
   // The next agent counts again, and logs again that the capacity is reached.
   sw.stop();
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
   sw.pass(30);
   EXPECT_EQ(log.size(), 2u);
   EXPECT_EQ(sw.left, Lines()) << "the neighbour stays, because it is still a next hop";
@@ -69,7 +69,7 @@ TEST_F(LimitedPort, TheNextAgentKnowsTheNextHopsBeforeItCounts) {
     learn("red", host);
   }
   sw.start();
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
   sw.pass(30);
   sw.stop();
   sw.start();
@@ -100,54 +100,54 @@ TEST_F(LimitedPort, RestoresRowsOnceMemoryIsFree) {
   config->arpCacheCapacityIs({});
   sw.start();
   for (int host = 2; host <= 4; ++host) learn("red", host);
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
   Net::run("mount -o remount,size=100M tmpfs /run");  // without "tmpfs", mount repeats options that a user may not set
   Net::run("sh -c 'head -c 200M /dev/zero > /run/ballast; true'");
   config->arpCacheCapacityIs(ArpCacheCapacity{3});
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
   auto const rows = [&] { return sw.agent->mounts()->cacheCapacityStatus()->arpCacheEntry().size(); };
   EXPECT_EQ(rows(), 0u);
   std::filesystem::remove("/run/ballast");
-  EXPECT_TRUE(sw.comes([&] { return rows() == 3; }));
+  EXPECT_TRUE(sw.eventually([&] { return rows() == 3; }));
 }
 
 TEST_F(LimitedPort, TheLimitMovesWithThePort) {
   sw.fibReadyIs("red", false);  // the VRF still waits for its routes
   sw.start();
   for (int host = 2; host <= 4; ++host) learn("red", host);
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
   learn("red", 5);
-  EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 5); }));
+  EXPECT_TRUE(sw.eventually([&] { return !inKernel("red", 5); }));
 
   sw.in("red").ip("link set Ethernet1 netns blue");
   sw.in("blue").ip("address add 10.0.1.1/24 dev Ethernet1");
   sw.in("blue").ip("link set Ethernet1 up");
-  ASSERT_TRUE(sw.comes([&] { return counted() == 0; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 0; }));
   for (int host = 2; host <= 4; ++host) learn("blue", host);
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
   learn("blue", 5);
-  EXPECT_TRUE(sw.comes([&] { return !inKernel("blue", 5); }));
+  EXPECT_TRUE(sw.eventually([&] { return !inKernel("blue", 5); }));
   sw.vrfDel("blue");
-  EXPECT_TRUE(sw.comes([&] { return counted() == 0; }));
+  EXPECT_TRUE(sw.eventually([&] { return counted() == 0; }));
 }
 
 TEST_F(LimitedPort, TheLimitFollowsTheVrfAndTheConfiguration) {
   sw.start();
   sw.pass(1);
   sw.vrfDel("red");
-  ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRootHas("red"); }));
+  ASSERT_TRUE(sw.eventually([&] { return !sw.agent->vrfRootSm()->vrfRootHas("red"); }));
   sw.vrfIs("red");
   for (int host = 2; host <= 4; ++host) learn("red", host);
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
 
   sw.services.stateDatabase->entityDel("arp/config");
   sw.at<Config>("arp/config")->arpIntfConfigIs("Ethernet1")->arpCacheCapacityIs(ArpCacheCapacity{4});
   sw.runner->mountsComplete(Statehub::mountSuccess_);
-  ASSERT_TRUE(sw.comes([&] { return counted() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 3; }));
   learn("red", 5);
-  ASSERT_TRUE(sw.comes([&] { return counted() == 4; }));
+  ASSERT_TRUE(sw.eventually([&] { return counted() == 4; }));
   learn("red", 6);
-  EXPECT_TRUE(sw.comes([&] { return !inKernel("red", 6); }));
+  EXPECT_TRUE(sw.eventually([&] { return !inKernel("red", 6); }));
 }
 
 }  // namespace

@@ -28,20 +28,20 @@ struct Viewer : Kuv::StateMachine {
     ASSERT_TRUE(in.view->config());
     unwatch(old);
     watch(in.view->config(), &ConfigPerAfVrf::afEntryChanged, &Viewer::handleEntry);
-    for (auto const& [key, entry] : in.view->config()->afEntry()) heard.push_back("new " + key.addr.stringValue());
+    for (auto const& [key, entry] : in.view->config()->afEntry()) events.push_back("new " + key.addr.stringValue());
     if (old->afEntry().empty()) return;
-    heard.push_back("all gone");
+    events.push_back("all gone");
   }
   void handleEntry(InputConfigKey const& key, InputConfigEntry const& old) {
     auto const indexed = in.view->addressIntfs()->address(key.addr);  // updated before the watchers are notified
     EXPECT_EQ(indexed && indexed->intfsHas(key.intfId), in.view->config()->afEntryHas(key));
     auto const what = !in.view->config()->afEntryHas(key) ? "gone " : old == InputConfigEntry() ? "new " : "changed ";
-    heard.push_back(what + key.addr.stringValue());
+    events.push_back(what + key.addr.stringValue());
   }
-  std::vector<String> heard;
-  std::vector<String> take() { return std::exchange(heard, {}); }
+  std::vector<String> events;
+  std::vector<String> take() { return std::exchange(events, {}); }
 };
-using Heard = std::vector<String>;
+using Events = std::vector<String>;
 
 struct Pipeline : testing::Test, Core {
   Pipeline() {
@@ -107,7 +107,7 @@ TEST_F(Pipeline, NeighboursMoveWithTheirInterface) {
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   neighbors->interface(ethernet1)->v4NeighborIs(address, otherMac);
   rest();
-  EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.9"});
+  EXPECT_EQ(viewer->take(), Events{"changed 10.0.0.9"});
 }
 
 TEST_F(Pipeline, IgnoresWritersWithoutASource) {
@@ -131,39 +131,39 @@ TEST_F(Pipeline, IgnoresWritersWithoutASource) {
   writer("short", 51)->vrfIs("red")->ipv4Is(entry(51));
   writers->entityPtrDel("short");
   rest();
-  EXPECT_EQ(viewer->take(), Heard{});
+  EXPECT_EQ(viewer->take(), Events{});
 }
 
 // While any writer configures a neighbour, the neighbour never leaves the output, whatever happens to the writers.
 TEST_F(Pipeline, KeepsNeighboursThatAreStillConfigured) {
-  IpGenAddr const goes("10.0.0.1"), stays("10.0.0.2"), comes("10.0.0.3");
+  IpGenAddr const removed("10.0.0.1"), stays("10.0.0.2"), added("10.0.0.3");
   start();
   auto const fill = [&](Ptr<InputConfig> const& config, std::vector<IpGenAddr> const& addrs) {
     for (auto const& addr : addrs) config->vrfIs("red")->ipv4Is(entry(50, none, addr));
   };
   auto const config = writer("w", 50);
-  fill(config, {goes, stays});
+  fill(config, {removed, stays});
   rest();
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   config->sourceIs(60);
   rest();
-  EXPECT_EQ(viewer->take(), Heard{}) << "a writer's new source does not change its neighbours";
+  EXPECT_EQ(viewer->take(), Events{}) << "a writer's new source does not change its neighbours";
 
   auto const other = Pelmo::make<InputConfig>();
   other->sourceIs(60);
-  fill(other, {stays, comes});
+  fill(other, {stays, added});
   writers->entityPtrIs("w", Ptr<Kuv::Entity>(other));
   rest();
-  auto heard = viewer->take();
-  std::sort(heard.begin(), heard.end());
-  EXPECT_EQ(heard, (Heard{"gone 10.0.0.1", "new 10.0.0.3"})) << "another configuration has replaced the writer's";
-  other->vrf("red")->ipv4Del({comes, none});
+  auto events = viewer->take();
+  std::sort(events.begin(), events.end());
+  EXPECT_EQ(events, (Events{"gone 10.0.0.1", "new 10.0.0.3"})) << "another configuration has replaced the writer's";
+  other->vrf("red")->ipv4Del({added, none});
   rest();
-  EXPECT_EQ(viewer->take(), Heard{"gone 10.0.0.3"});
+  EXPECT_EQ(viewer->take(), Events{"gone 10.0.0.3"});
 
   writer("better", 70)->vrfIs("red")->ipv4Is(entry(70, none, stays));
   rest();
-  EXPECT_EQ(viewer->take(), Heard{"changed 10.0.0.2"}) << "another writer with precedence has changed the neighbour";
+  EXPECT_EQ(viewer->take(), Events{"changed 10.0.0.2"}) << "another writer with precedence has changed the neighbour";
 }
 
 TEST_F(Pipeline, KeepsThePreferredEntriesOfAnAddress) {
@@ -264,26 +264,26 @@ TEST_F(Pipeline, ASourcePassesFromWriterToWriter) {
 }
 
 TEST_F(Pipeline, ARestartChangesOnlyWhatIsDifferent) {
-  IpGenAddr const stays("10.0.0.1"), goes("10.0.0.2"), comes("10.0.0.3");
+  IpGenAddr const stays("10.0.0.1"), removed("10.0.0.2"), added("10.0.0.3");
   intfs->intfStatusIs(ethernet1)->vrfIs("red");
   auto const intf = neighbors->interfaceIs(ethernet1);
   intf->v4NeighborIs(stays, mac);
-  intf->v4NeighborIs(goes, mac);
+  intf->v4NeighborIs(removed, mac);
   start();
   root.reset();
-  intf->v4NeighborDel(goes);
-  intf->v4NeighborIs(comes, mac);
+  intf->v4NeighborDel(removed);
+  intf->v4NeighborIs(added, mac);
 
-  std::vector<String> heard;
+  std::vector<String> events;
   create();
   auto const vrf = resolution->vrf("red");
   auto const watch = vrf->ipv4Changed().watch([&](InputConfigKey const& key) {
     EXPECT_FALSE(ready->ready());
-    heard.push_back((vrf->ipv4Has(key) ? "new " : "gone ") + key.addr.stringValue());
+    events.push_back((vrf->ipv4Has(key) ? "new " : "gone ") + key.addr.stringValue());
   });
   rest();
   EXPECT_TRUE(ready->ready());
-  EXPECT_EQ(heard, (Heard{"gone 10.0.0.2", "new 10.0.0.3"}));
+  EXPECT_EQ(events, (Events{"gone 10.0.0.2", "new 10.0.0.3"}));
   EXPECT_EQ(resolution->vrf("red"), vrf);
 }
 
@@ -314,10 +314,10 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   auto const config = writer("w", 50);
   config->vrfIs("red")->ipv4Is(entry(50));
   rest();
-  EXPECT_EQ(viewer->take(), Heard{"new 10.0.0.9"});
+  EXPECT_EQ(viewer->take(), Events{"new 10.0.0.9"});
   config->vrfDel("red");
   rest();
-  EXPECT_EQ(viewer->take(), Heard{"gone 10.0.0.9"});
+  EXPECT_EQ(viewer->take(), Events{"gone 10.0.0.9"});
   EXPECT_TRUE(viewer->in.view->config()->afEntry().empty());
 
   root->makeVrf("red", "red");

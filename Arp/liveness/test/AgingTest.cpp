@@ -33,7 +33,7 @@ struct Aging : WithEitherEngine {
     sw.in(vrf).ip("neigh replace " + addr + " dev " + device + " use");
   }
   bool agentIsReady(String const& device) {  // blue has its monitors, and the device's timers are set
-    return sw.comes([&] {
+    return sw.eventually([&] {
       auto const blue = sw.agent->vrfRootSm() ? sw.agent->vrfRootSm()->vrfRoot("blue") : nullptr;
       if (!blue || !blue->arpMonitorSm()) return false;
       Kovnet::InNetNs const inside("blue");
@@ -59,7 +59,7 @@ TEST_P(Aging, SilentNeighboursAreDeletedAndLivingOnesAreNotProbed) {
   Recorder wire(host.port);
   silent("blue", "10.0.2.66", "Ethernet2");
   silent("blue", "2001:db8::66", "Ethernet2");
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 4; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 4; }));
   sw.records.clear();
   sw.pass(9);
   EXPECT_EQ(wire.sent(Frame::request).size() + wire.sent(Frame::solicitation).size(), 0u);
@@ -93,7 +93,7 @@ TEST_P(Aging, NeighboursAreDeletedWhenTheInterfaceLosesItsAddresses) {
   ASSERT_TRUE(agentIsReady("Ethernet2"));
   for (String const flushed : {"-6 address flush dev Ethernet2", "address flush dev Ethernet2"}) {
     silent("blue", "fe80::66", "Ethernet2");
-    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+    ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 1; }));
     sw.in("blue").ip(flushed);
     sw.pass(60);
     EXPECT_TRUE(sw.shows({}));
@@ -108,7 +108,7 @@ TEST_P(Aging, ContinuesWhereverReadingStops) {
   sw.start();
   ASSERT_TRUE(agentIsReady("Ethernet2"));
   silent("blue", "10.0.2.66", "Ethernet2");
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 1; }));
   auto const blue = sw.agent->vrfRootSm()->vrfRoot("blue");
   auto const channel = blue->arpMonitorSm()->ip4Channel();
   channel->maxProcessTime = -1;
@@ -159,7 +159,7 @@ TEST_P(Aging, NoNeighbourIsDeletedWhileNoDescriptorIsFree) {
   for (auto const* addr : {"10.0.2.9", "10.0.2.10"})  // alive, but never confirmed
     sw.in("blue").ip(Kuv::format("neigh add {} lladdr {} dev Ethernet2 nud stale", addr, itsMac));
   silent("blue", "10.0.2.66", "Ethernet2");
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
   {
     rlimit all{};
     getrlimit(RLIMIT_NOFILE, &all);
@@ -184,7 +184,7 @@ TEST_P(Aging, ASupervisorThatTakesOverProbesEveryNeighbourOnce) {
   sw.start();
   std::set<IpGenAddr> const all{IpGenAddr("10.0.2.9"), IpGenAddr("10.0.2.200"), IpGenAddr("2001:db8::9")};
   for (auto const& addr : all) resolve("blue", addr.stringValue(), "Ethernet2");
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == all.size(); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == all.size(); }));
   sw.left.clear();
 
   Recorder wire(host.port);
@@ -204,7 +204,7 @@ TEST_P(Aging, AWriterCanRequestAnImmediateRefresh) {
   ASSERT_TRUE(agentIsReady("Ethernet2"));
   sw.pass(10);
   resolve("blue", "10.0.2.9", "Ethernet2");
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 1; }));
   Recorder wire(host.port);
   IpGenAddr const addr("10.0.2.9");
   IntfId const ethernet2("Ethernet2");
@@ -219,7 +219,7 @@ TEST_P(Aging, AWriterCanRequestAnImmediateRefresh) {
   auto const done = [&] {
     return status->afIntf(Kovnet::ipv4(), ethernet2)->immediateRefreshStatus(addr) == QuickRefreshStatus::completed();
   };
-  EXPECT_TRUE(sw.comes(done));
+  EXPECT_TRUE(sw.eventually(done));
   EXPECT_EQ(wire.sent(Frame::request).size(), 1u);
 }
 
@@ -231,7 +231,7 @@ TEST_P(Aging, GoesOnAfterARestart) {
   sw.start();
   ASSERT_TRUE(agentIsReady("Ethernet2") && agentIsReady("Management1"));
   resolve("blue", "10.0.2.9", "Ethernet2");
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 1; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 1; }));
   auto const living = sw.shown();
   enum { agentRestarts, routesComeLate, configurationIsReplaced, routesStayAway };
   for (int const when : {agentRestarts, routesComeLate, configurationIsReplaced, routesStayAway}) {
@@ -246,7 +246,7 @@ TEST_P(Aging, GoesOnAfterARestart) {
     silent("blue", "2001:db8::66", "Ethernet2");
     silent("blue", "fe80::66", "Ethernet2");
     silent("blue", "10.0.3.66", "Management1");
-    ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 5; })) << testing::PrintToString(sw.shown());
+    ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 5; })) << testing::PrintToString(sw.shown());
     if (when == agentRestarts) {
       sw.stop();
       sw.start();

@@ -36,7 +36,7 @@ struct BehindPorts : WithEitherEngine {
   void portIs(char const* port, char const* state) { sw.in("default").ip(Kuv::format("link set {} {}", port, state)); }
   bool shows(std::set<String> const& addrs) {
     std::set<String> now;
-    bool const so = sw.comes([&] {
+    bool const so = sw.eventually([&] {
       now.clear();
       for (auto const* rows : {&sw.table->arpEntry_, &sw.table->neighborEntry_})
         for (auto const& [key, entry] : rows->walk()) now.insert(key.addr.stringValue());
@@ -79,7 +79,7 @@ TEST_P(BehindPorts, NeighboursStayIfThePortIsBackAtOnceOrTheyAreConfigured) {
   port->operStatusIs(Interface::OperStatus::up);
   ASSERT_TRUE(stays(all));
   sw.configure("Vlan10", "10.0.10.2", macA);
-  ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.10.2", "PERMANENT"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.inKernel("blue", "10.0.10.2", "PERMANENT"); }));
   sw.pass(1);
   portIs("Ethernet5", "down");
   EXPECT_TRUE(shows({"10.0.10.2", "10.0.10.3"}));

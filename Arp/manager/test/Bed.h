@@ -6,9 +6,10 @@
 //   bed->routeIs("10.1.0.0/24", {e1});
 //   bed->active();
 //   bed->configure("10.1.0.7", e1, mac7);
-//   EXPECT_TRUE(comes([&] { return bed->published() == ...; }));
+//   EXPECT_TRUE(eventually([&] { return bed->published() == ...; }));
 //
-// The agent's clock only moves in pass(s). The kernel works in real time, so comes() waits until the result is there.
+// The agent's clock only moves in pass(s). The kernel works in real time, so eventually() waits until the result is
+// there.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -25,7 +26,7 @@ namespace Arp {
 
 inline IntfId const e1("Ethernet1"), e2("Ethernet2"), management("Management1");
 
-template <class Condition> bool comes(Condition holds) {
+template <class Condition> bool eventually(Condition holds) {
   return Net::eventually([&] {
     Kuv::activityManager().turn(0);
     return holds();
@@ -161,7 +162,7 @@ struct Bed : Kuv::Entity {
   }
   Net::Port cable(String const& device, String const& address) {
     auto const port = Net::cable({blue, device, address}, {host, "to" + device}).first;
-    EXPECT_TRUE(comes([&] {
+    EXPECT_TRUE(eventually([&] {
       return intfStatusManager()->deviceIntfStatusDir()->intfStatusAndDeviceName(IntfId(device)).ifIndex ==
                  port.ifIndex &&
              table<Ip6::Status>("ip6/status")->intfHas(IntfId(device));

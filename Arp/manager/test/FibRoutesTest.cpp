@@ -208,7 +208,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   std::mt19937 random{GetParam()};
   std::vector<String> done;
   std::map<Neighbor, EthAddr> allowed;  // learned, and never refused by the rule since then
-  std::set<Neighbor> standing;          // published when everything last settled, and never refused since then
+  std::set<Neighbor> lasting;           // published when everything last settled, and never refused since then
   FibRoutes() {
     if (GetParam() % 3 == 0) bed->fibOfAnotherProcess();
     if (GetParam() / 2 % 2) slices().yieldInTest = [] { return true; };
@@ -315,7 +315,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
       bed->blue.ip("neigh replace " + where + " lladdr " + mac.stringValue() + " nud reachable");
       note("kernel {}", where);
     } else if (allowed.erase(neighbor)) {
-      standing.erase(neighbor);
+      lasting.erase(neighbor);
       bed->blue.ip("neigh del " + where);
       note("kernel without {}", where);
     }
@@ -384,7 +384,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
     std::erase_if(allowed, [this](auto const& each) {
       return world.permanentEntry(each.first) || !(world.waits(each.first.first) || world.mayBeLearned(each.first));
     });
-    std::erase_if(standing, [this](Neighbor const& neighbor) {
+    std::erase_if(lasting, [this](Neighbor const& neighbor) {
       bool const stays = world.permanentEntry(neighbor) && (world.waits(neighbor.first) || world.permanent(neighbor));
       return !stays && !allowed.contains(neighbor);
     });
@@ -486,7 +486,7 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   Bed::Lines leftForAMoment() {
     auto events = bed->takeEvents();
     std::erase_if(events, [this](String const& event) {
-      return std::none_of(standing.begin(), standing.end(), [&](Neighbor const& neighbor) {
+      return std::none_of(lasting.begin(), lasting.end(), [&](Neighbor const& neighbor) {
         return event.find(Kuv::format("- {} {} ", neighbor.first, neighbor.second)) == 0;
       });
     });
@@ -498,7 +498,7 @@ TEST_P(FibRoutes, KernelTableAndNextHopsMatchTheRule) {
   bed->begin();
   for (int round = 0; round < 30; ++round) {
     done.clear();
-    standing = published();
+    lasting = published();
     bed->takeEvents();
     for (auto changes = 1 + upTo(8); changes > 0; --changes) {
       upTo(12) ? change() : restart();
@@ -510,12 +510,12 @@ TEST_P(FibRoutes, KernelTableAndNextHopsMatchTheRule) {
     bed->fibReady->readyIs(true);
     forgetRefused();
     auto const when = [&] { return Kuv::format("round {} after {}", round, testing::PrintToString(done)); };
-    ASSERT_TRUE(comes([&] { return pass(0.5), wrong().empty(); })) << wrong() << "\n"
-                                                                   << when() << "\n"
-                                                                   << Kuv::text(bed->neighbors->json());
+    ASSERT_TRUE(eventually([&] { return pass(0.5), wrong().empty(); })) << wrong() << "\n"
+                                                                        << when() << "\n"
+                                                                        << Kuv::text(bed->neighbors->json());
     ASSERT_EQ(leftForAMoment(), Bed::Lines()) << when();
     pass(70);  // neighbours that still have no route leave the kernel
-    ASSERT_TRUE(comes([&] { return pass(0.5), kernel() == table() && wrong().empty(); }))
+    ASSERT_TRUE(eventually([&] { return pass(0.5), kernel() == table() && wrong().empty(); }))
         << "kernel " << testing::PrintToString(kernel()) << "\ntable " << testing::PrintToString(table()) << "\n"
         << wrong() << "\n"
         << when();
@@ -552,15 +552,15 @@ TEST(FibRoute, KeepsItsNeighboursWhileItsViasAreUnknown) {
   auto const learn = [&](String const& addr) {
     bed->blue.ip("neigh replace " + addr + " dev Ethernet1 nud reachable lladdr 02:00:00:00:00:" + std::to_string(mac));
   };
-  auto const stands = [&] {
-    return comes([&] {
+  auto const isComplete = [&] {
+    return eventually([&] {
       return bed->published() == Bed::Lines{Kuv::format("10.1.0.2 Ethernet1 02:00:00:00:00:{} learned 1", mac),
                                             "10.1.0.7 Ethernet1 02:00:00:00:00:07 static 50"} &&
              bed->monitored->nextHopHas({nexthop, e1});
     });
   };
   learn("10.1.0.2");
-  ASSERT_TRUE(stands());
+  ASSERT_TRUE(isComplete());
   auto const damage = [](String const& file) {
     auto const size = std::filesystem::file_size(file);
     std::ofstream(file, std::ios::in).write(String(size, 'x').data(), static_cast<std::streamsize>(size));
@@ -574,7 +574,7 @@ TEST(FibRoute, KeepsItsNeighboursWhileItsViasAreUnknown) {
     ++mac;
     learn("10.1.0.2");
     learn("10.1.0.3");
-    EXPECT_TRUE(stands());
+    EXPECT_TRUE(isComplete());
     if (event.empty()) fecs->fecDirectIs({fecId, {{{}, e1}}});
   }
   for (auto const& event : bed->takeEvents()) EXPECT_EQ(event[0], '+') << event;
@@ -592,7 +592,7 @@ TEST(FibRoute, LosesAllNeighboursWhenItIsDeletedEvenIfOneAppearsElsewhere) {
     bed->blue.ip(Kuv::format("neigh replace 10.9.0.{} dev {} nud reachable lladdr 02:00:00:00:00:02", host, device));
   };
   for (int host = 2; host < 40; ++host) learn(host, "Ethernet1");
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 38; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 38; }));
   pass(1);
   bed->fibRoutes->routeDel(Prefix("10.9.0.0/16"));
   learn(39, "Ethernet2");  // reported before all of the others have been processed
@@ -608,10 +608,10 @@ TEST(FibRoute, ALearnedNeighbourThatReplacesAPermanentOneHasItsWritersSource) {
   bed->begin();
   String const mac = "02:00:00:00:00:07", line = "10.1.0.2 Ethernet1 " + mac;
   bed->configure("10.1.0.2", e1, mac);
-  ASSERT_TRUE(comes([&] { return bed->published() == Bed::Lines{line + " static 50"}; }));
+  ASSERT_TRUE(eventually([&] { return bed->published() == Bed::Lines{line + " static 50"}; }));
   bed->unconfigure("10.1.0.2", e1);
   bed->configure("10.1.0.2", e1, mac, 50, ArpType::dynamic());
-  EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{line + " learned 50"}; }));
+  EXPECT_TRUE(eventually([&] { return bed->published() == Bed::Lines{line + " learned 50"}; }));
 }
 
 TEST(FibRoute, AHostRouteIsUsedOnceItNoLongerLeadsThroughATunnel) {
@@ -625,12 +625,13 @@ TEST(FibRoute, AHostRouteIsUsedOnceItNoLongerLeadsThroughATunnel) {
   bed->fibRoutes->routeIs({Prefix("10.1.0.7/32"), tunnel, RouteType::forward, 1});
   bed->begin();
   bed->configure("10.1.0.7", IntfId(), "02:00:00:00:00:07");
-  auto const standsOn = [&](String const& intf) {
-    return comes([&] { return bed->published() == Bed::Lines{"10.1.0.7 " + intf + " 02:00:00:00:00:07 static 50"}; });
+  auto const isPublishedOn = [&](String const& intf) {
+    return eventually(
+        [&] { return bed->published() == Bed::Lines{"10.1.0.7 " + intf + " 02:00:00:00:00:07 static 50"}; });
   };
-  EXPECT_TRUE(standsOn("Ethernet1"));
+  EXPECT_TRUE(isPublishedOn("Ethernet1"));
   bed->fecs->fecDirectIs({tunnel, {{{}, e2}}});
-  EXPECT_TRUE(standsOn("Ethernet2"));
+  EXPECT_TRUE(isPublishedOn("Ethernet2"));
 }
 
 // Until the routes are ready, a missing route may still be added, so nothing is removed yet.
@@ -647,18 +648,19 @@ TEST(FibRoute, AllNeighboursAreCheckedAgainWhenTheRoutesAreReady) {
   bed->fibReady->readyIs(false);
   bed->begin();
   bed->configure("10.8.0.7", e1, "02:00:00:00:00:07");
-  ASSERT_TRUE(comes([&] { return bed->monitored->nextHopHas({nexthop, e1}); }));
+  ASSERT_TRUE(eventually([&] { return bed->monitored->nextHopHas({nexthop, e1}); }));
   bed->fibRoutes->routeDel(Prefix("10.9.0.0/24"));
   pass(1);
   EXPECT_TRUE(bed->monitored->nextHopHas({nexthop, e1}));
   Pelmo::TraceCapture const traces;
   bed->fibReady->readyIs(true);
-  EXPECT_TRUE(comes([&] { return !bed->monitored->nextHopHas({nexthop, e1}); }));
+  EXPECT_TRUE(eventually([&] { return !bed->monitored->nextHopHas({nexthop, e1}); }));
   EXPECT_TRUE(std::any_of(traces.records.begin(), traces.records.end(), [](auto const& trace) {
     return trace.level == 6 && trace.text == "neighbor 10.8.0.7 has no route";
   }));
   bed->fecs->fecDirectIs({tunnel, {{{}, e1}}});
-  EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
+  EXPECT_TRUE(
+      eventually([&] { return bed->published() == Bed::Lines{"10.8.0.7 Ethernet1 02:00:00:00:00:07 static 50"}; }));
 }
 
 TEST(FibRoute, NeighboursPublishedBeforeTheRoutesAreReadyWaitForTheirRoute) {
@@ -669,13 +671,14 @@ TEST(FibRoute, NeighboursPublishedBeforeTheRoutesAreReadyWaitForTheirRoute) {
   bed->begin();
   for (auto const* const addr : {"10.8.0.2", "10.9.0.2"})
     bed->blue.ip(String("neigh replace ") + addr + " dev Ethernet1 nud reachable lladdr 02:00:00:00:00:02");
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 2; }));
   bed->fibReady->readyIs(true);
   pass(10);
   bed->fibRoutes->routeIs({Prefix("10.9.0.0/16"), 1, RouteType::forward, 1});
   pass(60);
-  EXPECT_TRUE(comes([&] { return bed->published() == Bed::Lines{"10.9.0.2 Ethernet1 02:00:00:00:00:02 learned 1"}; }))
-      << testing::PrintToString(bed->published());
+  EXPECT_TRUE(eventually([&] {
+    return bed->published() == Bed::Lines{"10.9.0.2 Ethernet1 02:00:00:00:00:02 learned 1"};
+  })) << testing::PrintToString(bed->published());
 }
 
 }  // namespace

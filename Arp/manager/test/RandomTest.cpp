@@ -195,7 +195,7 @@ TEST_P(Random, TableAndKernelMatchTheInputs) {
       if (upTo(2)) Kuv::activityManager().turn(0);
     }
     auto const wanted = world.published();
-    ASSERT_TRUE(comes([&] { return pass(0.5), published() == wanted; }))
+    ASSERT_TRUE(eventually([&] { return pass(0.5), published() == wanted; }))
         << "round " << round << " after " << testing::PrintToString(done) << "\nis     "
         << testing::PrintToString(published()) << "\nwanted " << testing::PrintToString(wanted) << "\nkernel\n"
         << bed->blue.ip("-4 neigh");
@@ -204,16 +204,16 @@ TEST_P(Random, TableAndKernelMatchTheInputs) {
     // requests.
     pass(70);
     std::erase_if(world.learned, [&](auto const& each) { return !world.covers(each.first.first, each.first.second); });
-    ASSERT_TRUE(comes([&] {
+    ASSERT_TRUE(eventually([&] {
       auto const& rows = bed->neighborRoot()->in.kniArpStatus->arpEntry();
       return rows.size() == bed->published().size();
     })) << "round "
         << round << " after " << testing::PrintToString(done) << "\n"
         << bed->blue.ip("-4 neigh");
-    ASSERT_TRUE(comes([&] {
-      int const asked = bed->caller->adds + bed->caller->deletes;
+    ASSERT_TRUE(eventually([&] {
+      int const kernelCalls = bed->caller->adds + bed->caller->deletes;
       pass(100);
-      return bed->caller->adds + bed->caller->deletes == asked;
+      return bed->caller->adds + bed->caller->deletes == kernelCalls;
     })) << testing::PrintToString(done);
     checkEvents();
   }

@@ -6,11 +6,11 @@
 namespace Arp {
 
 struct RecordingManager : ManagerWrapperBase {
-  using Asked = std::vector<String>;
-  Asked asked;
-  Asked taken() { return std::exchange(asked, {}); }
+  using Calls = std::vector<String>;
+  Calls calls;
+  Calls taken() { return std::exchange(calls, {}); }
   template <class... A> void note(Pelmo::Message<sizeof...(A)> message, A const&... a) {
-    asked.push_back(Kuv::format(message, a...));
+    calls.push_back(Kuv::format(message, a...));
   }
 
   std::function<bool(IpGenAddr const&, IntfId)> accepts = [](auto&&...) { return false; };  // for pending neighbours

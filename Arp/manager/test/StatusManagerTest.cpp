@@ -20,7 +20,7 @@ struct StatusManagers : testing::Test {
     blue.ip("neigh replace " + addr + " lladdr " + mac + " dev " + device + " nud reachable");
   }
   bool publishes(Lines const& wanted) {
-    if (comes([&] { return bed->published() == wanted; })) return true;
+    if (eventually([&] { return bed->published() == wanted; })) return true;
     ADD_FAILURE() << testing::PrintToString(bed->published());
     return false;
   }
@@ -62,7 +62,7 @@ TEST_F(StatusManagers, ADirectChangeOfTheTableAffectsOnlyThisRow) {
 TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   bed->active();
   learn("10.9.0.5", "Ethernet1", mac7);
-  ASSERT_TRUE(comes([&] { return pending(e1); }));
+  ASSERT_TRUE(eventually([&] { return pending(e1); }));
   pass(10);
   // Meanwhile, a neighbour with the same address is configured and removed again.
   bed->configure("10.9.0.5", e1, mac7, 150, ArpType::dynamic());
@@ -75,7 +75,7 @@ TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
   bed->routeDel("10.9.0.0/24");
   EXPECT_TRUE(publishes({}));
   blue.ip("neigh add 10.9.0.6 lladdr " + mac6 + " dev Ethernet1");
-  ASSERT_TRUE(comes([&] { return !bed->inKernel("10.9.0.6", "Ethernet1", "PERMANENT"); }));
+  ASSERT_TRUE(eventually([&] { return !bed->inKernel("10.9.0.6", "Ethernet1", "PERMANENT"); }));
   pass(28);
   EXPECT_TRUE(bed->inKernel("10.9.0.5", "Ethernet1", mac7));
   pass(7);
@@ -103,7 +103,7 @@ TEST_F(StatusManagers, APendingNeighbourExpiresEvenIfOthersKeepChanging) {
   for (int i = 0; i < 30; ++i) {
     auto const mac = Kuv::format("02:00:00:00:01:{}", 10 + i);
     learn("10.9.0.8", "Ethernet1", mac);
-    ASSERT_TRUE(comes([&] {
+    ASSERT_TRUE(eventually([&] {
       return bed->neighborRoot()->in.kniArpStatus->arpEntry({port1.ifIndex, IpAddr("10.9.0.8"), bed->nsId()}).ethAddr ==
              EthAddr(mac);
     }));
@@ -129,22 +129,22 @@ TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
     SCOPED_TRACE(change);
     int const adds = bed->caller->adds;
     blue.ip(String("neigh ") + change);
-    ASSERT_TRUE(comes([&] { return bed->caller->adds > adds; }));
+    ASSERT_TRUE(eventually([&] { return bed->caller->adds > adds; }));
     ASSERT_TRUE(publishes(configured));
     EXPECT_TRUE(bed->inKernel("10.1.0.7", "Ethernet1", mac7 + " PERMANENT"));
   }
   learn("10.9.0.7", "Ethernet1", "02:00:00:00:00:66");  // still pending when this address is configured
-  ASSERT_TRUE(comes([&] { return pending(e1); }));
+  ASSERT_TRUE(eventually([&] { return pending(e1); }));
   bed->configure("10.9.0.7", e1, mac7);
   bed->routeIs("10.9.0.0/24", {e1});
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 2; }));
   bed->unconfigure("10.9.0.7", e1);
   ASSERT_TRUE(publishes(configured));
   EXPECT_EQ(seen, (std::set<String>{mac7, "00:00:00:00:00:00"}));  // the zero MAC: removed
 
   bed->configure("10.1.0.7", e1, mac7, 60);
   EXPECT_EQ(bed->published(), (Lines{"10.1.0.7 Ethernet1 " + mac7 + " static 60"}));
-  ASSERT_TRUE(comes([&] { return bed->arpStatusManager()->kernelAddRetrySm()->quickRetryBacklog().empty(); }));
+  ASSERT_TRUE(eventually([&] { return bed->arpStatusManager()->kernelAddRetrySm()->quickRetryBacklog().empty(); }));
   bed->unconfigure("10.1.0.7", e1);
   ASSERT_TRUE(publishes({}));
   EXPECT_FALSE(bed->inKernel("10.1.0.7", "Ethernet1", mac7));
@@ -205,7 +205,7 @@ TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   ASSERT_TRUE(publishes({on(e1, mac7)}));
   EXPECT_TRUE(bed->inputStatus->ipv4Has(e2));
   bed->routeIs("10.1.0.0/24", {e1});
-  EXPECT_TRUE(comes([&] { return !bed->inputStatus->ipv4Has(e2); }));
+  EXPECT_TRUE(eventually([&] { return !bed->inputStatus->ipv4Has(e2); }));
   bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->unconfigure("10.1.0.7", {});
   ASSERT_TRUE(publishes({}));
@@ -240,13 +240,13 @@ TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
   blue.ip("link set Ethernet1 down");
   ASSERT_TRUE(publishes({}));
   blue.ip("link set Ethernet1 up");
-  ASSERT_TRUE(comes([&] { return pass(1), bed->published() == all; })) << testing::PrintToString(bed->published());
+  ASSERT_TRUE(eventually([&] { return pass(1), bed->published() == all; })) << testing::PrintToString(bed->published());
   EXPECT_TRUE(quiet());
 
   blue.ip("link delete Ethernet1");
   ASSERT_TRUE(publishes({}));
   EXPECT_NE(bed->cable("Ethernet1", "10.1.0.1/24").ifIndex, port1.ifIndex);
-  ASSERT_TRUE(comes([&] { return pass(1), bed->published() == all; })) << testing::PrintToString(bed->published());
+  ASSERT_TRUE(eventually([&] { return pass(1), bed->published() == all; })) << testing::PrintToString(bed->published());
   EXPECT_TRUE(quiet());
 }
 
@@ -256,7 +256,7 @@ TEST_F(StatusManagers, ARenamedDeviceKeepsItsLearnedNeighbours) {
   bed->configure("10.1.0.7", e1, mac7);
   learn("fe80::2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::2 Ethernet1 " + mac6 + " learned 1"}));
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
+  ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));
   auto const keepsThem = blue.rename("Ethernet1", "Ethernet3");
   ASSERT_TRUE(publishes(keepsThem ? Lines{"fe80::2 Ethernet3 " + mac6 + " learned 1"} : Lines()));
 }
@@ -267,7 +267,7 @@ TEST_F(StatusManagers, ANeighbourConfiguredWhileDevicesSwapNamesIsOnTheRightInte
   bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->routeIs("2001:db8::/64", {e1, e2});
   bed->active();
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
+  ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));
   blue.rename("Ethernet1", "other");
   blue.rename("Ethernet2", "Ethernet1");
   blue.rename("other", "Ethernet2");
@@ -286,7 +286,7 @@ TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
   bed->configure("fe80::7", e1, mac7);
   learn("fe80::2", "Ethernet1", mac6);
   learn("10.7.0.2", "Management1", mac6);
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 3; }));
   auto const keepsThem = blue.rename("Ethernet1", "other");
   blue.rename("Management1", "Ethernet1");
   blue.rename("other", "Management1");
@@ -325,10 +325,10 @@ TEST_F(StatusManagers, TheKernelGetsNoRequestTwice) {
   EXPECT_EQ(bed->caller->adds, 1);
 
   bed->configure("10.1.0.7", e1, mac7);
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 2; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 2; }));
   bed->routeDel("10.1.0.0/25");
   bed->routeDel("10.1.0.0/24");
-  ASSERT_TRUE(comes([&] { return !bed->inKernel("10.1.0.7", "Ethernet1", mac7); }));
+  ASSERT_TRUE(eventually([&] { return !bed->inKernel("10.1.0.7", "Ethernet1", mac7); }));
   pass(10);
   EXPECT_EQ(bed->caller->deletes, 1);
 }
@@ -341,7 +341,7 @@ TEST_F(StatusManagers, APermanentNeighbourThatIsNotConfiguredIsDeletedWithItsRou
   ASSERT_TRUE(publishes({"10.1.0.6 Ethernet1 " + mac6 + " static 1"}));
   bed->routeIs("10.1.0.0/24", {e2});
   ASSERT_TRUE(publishes({}));
-  EXPECT_TRUE(comes([&] { return !bed->inKernel("10.1.0.6", "Ethernet1", mac6); }));
+  EXPECT_TRUE(eventually([&] { return !bed->inKernel("10.1.0.6", "Ethernet1", mac6); }));
 }
 
 TEST_F(StatusManagers, ANeighbourThatTheKernelRefusesIsRetried) {
@@ -361,9 +361,9 @@ TEST_F(StatusManagers, ANeighbourThatTheKernelRefusesIsRetried) {
   EXPECT_LE(bed->caller6->adds - first - quick, 6);
   int const slow = bed->caller6->adds;
   bed->routeIs("2001:db8::/64", {e1, e2});
-  EXPECT_TRUE(comes([&] { return bed->caller6->adds == slow + 1; }));
+  EXPECT_TRUE(eventually([&] { return bed->caller6->adds == slow + 1; }));
   disabled(0);
-  ASSERT_TRUE(comes([&] { return pass(1), bed->published().size() == 1; }));
+  ASSERT_TRUE(eventually([&] { return pass(1), bed->published().size() == 1; }));
   EXPECT_TRUE(bed->inKernel("2001:db8::7", "Ethernet1", mac7 + " PERMANENT"));
 }
 
@@ -374,7 +374,7 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   learn("10.1.0.2", "Ethernet1", mac6);
   learn("10.1.1.2", "Ethernet1", mac7);
   bed->configure("10.1.1.8", e1, mac8);
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 3; }));
   bed->takeEvents();
 
   std::size_t fewest = 3;
@@ -394,10 +394,10 @@ TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   for (auto const& event : bed->takeEvents()) last[event.substr(2, 8)] = event;
   EXPECT_EQ(last["10.1.1.2"], "- 10.1.1.2 Ethernet1 10.1.1.0/24");
   EXPECT_EQ(last["10.1.1.8"], "- 10.1.1.8 Ethernet1 10.1.1.0/24");
-  ASSERT_TRUE(comes([&] { return !bed->inKernel("10.1.1.8", "Ethernet1", mac8); }));
+  ASSERT_TRUE(eventually([&] { return !bed->inKernel("10.1.1.8", "Ethernet1", mac8); }));
   bed->takeEvents();
   bed->routeDel("10.1.1.0/24");
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 3; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 3; }));
   auto events = bed->takeEvents();
   std::sort(events.begin(), events.end());
   EXPECT_EQ(events, (Lines{"+ 10.1.1.2 Ethernet1 10.1.0.0/16", "+ 10.1.1.8 Ethernet1 10.1.0.0/16"}))
@@ -422,7 +422,7 @@ TEST_F(StatusManagers, LinkLocalNeighboursArePublishedInAnyOrder) {
       if (step == 2) bed->configure("fe80::9", e1, mac7);
       if (step == 3) {
         learn("fe80::2", "Ethernet1", mac6);
-        ASSERT_TRUE(comes([&] { return bed->neighborRoot()->in.kniArpStatus->neighborEntry().size() > 0; }));
+        ASSERT_TRUE(eventually([&] { return bed->neighborRoot()->in.kniArpStatus->neighborEntry().size() > 0; }));
       }
     }
     ASSERT_TRUE(publishes(all));
@@ -430,7 +430,7 @@ TEST_F(StatusManagers, LinkLocalNeighboursArePublishedInAnyOrder) {
     // Removed neighbours don't come back, even if the interface has no status when they are unconfigured.
     if (steps[0] % 2) {
       statuses->ip6IntfStatusDel(e1);
-      ASSERT_TRUE(comes([&] { return !bed->inKernel("fe80::9", "Ethernet1", mac7); }));
+      ASSERT_TRUE(eventually([&] { return !bed->inKernel("fe80::9", "Ethernet1", mac7); }));
     }
     bed->unconfigure("fe80::9", e1);
     bed->configure("fe80::8", e1, mac8);
@@ -447,14 +447,14 @@ TEST_F(StatusManagers, LinkLocalNeighboursArePublishedInAnyOrder) {
 TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // with no neighbour at all
+  ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));  // with no neighbour at all
   EXPECT_TRUE(bed->reviewed->v4Reviewed() && bed->reviewed->v6Reviewed());
   for (int i = 2; i < 6; ++i) learn(Kuv::format("10.1.0.{}", i), "Ethernet1", mac6);
   bed->configure("10.1.0.7", e1, mac7);
   bed->configure("10.1.0.8", e1, mac8);
   bed->configure("fe80::8", e1, mac8);
   bed->configure("10.1.0.5", e1, mac6, 150, ArpType::dynamic());
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 7; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 7; }));
 
   bed->none();
   EXPECT_EQ(bed->published().size(), 7u);
@@ -464,14 +464,14 @@ TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
   bed->unconfigure("10.1.0.5", e1);
   bed->routeDel("10.1.0.0/24");
   bed->routeIs("10.1.0.0/16", {e1});
-  ASSERT_TRUE(comes([&] {
+  ASSERT_TRUE(eventually([&] {
     return bed->neighborRoot()->in.kniArpStatus->arpEntryHas({port1.ifIndex, IpAddr("10.1.0.9"), bed->nsId()});
   }));
   bed->takeEvents();
   bed->active();
   EXPECT_FALSE(bed->reviewEnded());
   int changes = 0;
-  ASSERT_TRUE(comes([&] {
+  ASSERT_TRUE(eventually([&] {
     learn("10.1.0.3", "Ethernet1", Kuv::format("02:00:00:00:01:{}", 10 + ++changes % 80));
     return bed->reviewEnded();
   }));
@@ -500,14 +500,14 @@ TEST_F(StatusManagers, ALearnedNeighbourThatARestartAddsAgainKeepsItsSource) {
   ASSERT_TRUE(publishes(right));
   bed->none();
   blue.ip("neigh del 10.1.0.2 dev Ethernet1");
-  ASSERT_TRUE(comes([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntry().empty(); }));
+  ASSERT_TRUE(eventually([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntry().empty(); }));
   auto const late = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
   auto inputs = bed->inputs<Ipv4>();
   inputs.manager.kniArpStatus = late;
   bed->arpStatusManagerIs(inputs);
-  ASSERT_TRUE(comes([&] { return bed->inKernel("10.1.0.2", "Ethernet1", mac6); }));
+  ASSERT_TRUE(eventually([&] { return bed->inKernel("10.1.0.2", "Ethernet1", mac6); }));
   ASSERT_TRUE(publishes({}));
-  ASSERT_TRUE(comes([&] { return bed->reviewed->v4Reviewed(); }));
+  ASSERT_TRUE(eventually([&] { return bed->reviewed->v4Reviewed(); }));
   late->arpEntryIs({{port1.ifIndex, IpAddr("10.1.0.2"), bed->nsId()}, EthAddr(mac6), false});
   bed->arpStatusManager()->handleKernelArp(port1.ifIndex, IpGenAddr("10.1.0.2"));
   EXPECT_EQ(bed->published(), right);
@@ -562,13 +562,13 @@ TEST_F(StatusManagers, ACleanupRemovesOnlyTheNeighboursOfItsVrf) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->routeIs("10.1.0.0/24", {e1});
   bed->active();
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));  // the review may report a neighbour once more
+  ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));  // the review may report a neighbour once more
   for (auto* rows : {&bed->arpQuarm->arpEntry_, &bed->arpQuarm->neighborEntry_})
     rows->set({{2, IpGenAddr("10.1.0.2"), e1}, EthAddr(mac6), false, 1});
   learn("10.1.0.2", "Ethernet1", mac6);
   learn("10.7.0.2", "Management1", mac6);
   learn("fe80::2", "Ethernet1", mac6);
-  ASSERT_TRUE(comes([&] { return bed->published().size() == 5; }));
+  ASSERT_TRUE(eventually([&] { return bed->published().size() == 5; }));
   auto added = bed->takeEvents();
   bed->arpStatusManager()->doArpQuarmCleanup();
   bed->arpIp6StatusManager()->doArpQuarmCleanup();
@@ -590,14 +590,14 @@ TEST_F(StatusManagers, NeighboursStayWhileTheKernelsTableIsDamaged) {
   auto const copy = [&] { std::ofstream(damaged) << std::ifstream(file).rdbuf(); };
   learn("10.1.0.2", "Ethernet1", mac6);
   auto const key = KernelNetInfo::ArpEntryKey{port1.ifIndex, IpAddr("10.1.0.2"), bed->nsId()};
-  ASSERT_TRUE(comes([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntryHas(key); }));
+  ASSERT_TRUE(eventually([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntryHas(key); }));
   copy();
   reader->arpEntry_.attach(damaged);
   bed->neighborRootIs({reader});
   bed->active();
   Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1"};
   ASSERT_TRUE(publishes(all));
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
+  ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));
   bed->takeEvents();
 
   auto const size = std::filesystem::file_size(damaged);
@@ -620,14 +620,14 @@ TEST_F(StatusManagers, LostRowsAreWrittenAgain) {
   learn("fe80::2", "Ethernet1", mac6);
   Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "fe80::2 Ethernet1 " + mac6 + " learned 1"};
   ASSERT_TRUE(publishes(all));
-  ASSERT_TRUE(comes([&] { return bed->reviewEnded(); }));
+  ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));
   for (auto const* rows : {"arpEntry", "neighborEntry"}) {
     auto const file = String("/run/bed/arp+status.") + rows;
     auto const size = std::filesystem::file_size(file);
     std::ofstream(file, std::ios::in).write(String(size, 'x').data(), static_cast<std::streamsize>(size));
   }
   EXPECT_EQ(bed->published(), Lines());
-  EXPECT_TRUE(comes([&] { return pass(1), bed->published() == all; }));
+  EXPECT_TRUE(eventually([&] { return pass(1), bed->published() == all; }));
 }
 
 TEST_F(StatusManagers, NeighboursThatCannotBePublishedAreNotReported) {

@@ -5,7 +5,7 @@
 //   blue.client("bfd")->requestIs({{IpGenAddr("10.0.2.9"), IntfId("Ethernet2")}, 0});
 //   EXPECT_EQ(blue.shown(), Lines{"blue 10.0.2.9 Ethernet2 bfd"});
 //   blue.pass(10);
-//   EXPECT_EQ(blue.kernel->asked, (Steps{{0, "10.0.2.9 on 2"}, {4, "10.0.2.9 on 2"}}));
+//   EXPECT_EQ(blue.kernel->requests, (Steps{{0, "10.0.2.9 on 2"}, {4, "10.0.2.9 on 2"}}));
 //
 // The tests control the clock.
 #pragma once
@@ -61,7 +61,7 @@ struct Bed {
     auto const add = [&](VrfName const& vrf, Arp::MonitoredNexthop::Status const& in) {
       for (auto const& [key, nexthop] : in.nextHop()) {
         if (nexthop->client().empty()) lines.insert(Kuv::format("{} {} {} nobody", vrf, key.ipGenAddr, key.intfId));
-        for (auto const& [app, asked] : nexthop->client())
+        for (auto const& [app, requests] : nexthop->client())
           lines.insert(Kuv::format("{} {} {} {}", vrf, key.ipGenAddr, key.intfId, app));
       }
     };
@@ -93,11 +93,11 @@ struct Blue : Bed {
   Ptr<MonitoredNexthopSm> monitors;
 
   struct Caller : Arp::KernelNetlinkCallerBase {
-    Steps asked;  // the time, and "10.0.2.9 on 2" with the kernel's index
+    Steps requests;  // the time, and "10.0.2.9 on 2" with the kernel's index
     int ipNeighAdd(int, unsigned ifIndex, IpGenAddr const& addr, Kovnet::EthAddr const&,
                    Arp::NeighState const& state) override {
       if (state != Arp::NeighState::resolve) return -1;
-      asked.emplace_back(std::lround(Kuv::System::currentTime() - 1000), Kuv::format("{} on {}", addr, ifIndex));
+      requests.emplace_back(std::lround(Kuv::System::currentTime() - 1000), Kuv::format("{} on {}", addr, ifIndex));
       return 0;
     }
     int ipNeighDel(int, unsigned, IpGenAddr const&, Arp::NeighState const&) override { return 0; }

@@ -13,11 +13,11 @@ struct MonitoredNexthops : testing::Test {
   // The times at which the kernel was requested to resolve a neighbour, since the last call.
   std::vector<int> steps() {
     std::vector<int> times;
-    for (auto const& [time, what] : std::exchange(blue.kernel->asked, {})) times.push_back(time - start);
+    for (auto const& [time, what] : std::exchange(blue.kernel->requests, {})) times.push_back(time - start);
     start = std::lround(Kuv::System::currentTime() - 1000);
     return times;
   }
-  void askFor(Entry const& nexthop, String const& app = "bfd") { blue.client(app)->requestIs({nexthop, 0}); }
+  void requestNextHop(Entry const& nexthop, String const& app = "bfd") { blue.client(app)->requestIs({nexthop, 0}); }
   void configure(Entry const& neighbor, bool permanent) {
     Arp::InputConfigEntry entry;
     entry.addr = neighbor.ipGenAddr;
@@ -32,10 +32,10 @@ struct MonitoredNexthops : testing::Test {
 using Times = std::vector<int>;
 
 TEST_F(MonitoredNexthops, ASilentNextHopIsRetriedLessAndLessOften) {
-  askFor(host);
+  requestNextHop(host);
   blue.pass(100);
   EXPECT_EQ(steps(), (Times{0, 4, 12, 28, 60, 92}));
-  askFor(host, "urib");
+  requestNextHop(host, "urib");
   blue.pass(14);
   EXPECT_EQ(steps(), (Times{0, 4, 12}));
   blue.client("urib")->requestDel(host);
@@ -50,10 +50,10 @@ TEST_F(MonitoredNexthops, ANextHopIsResolvedAgainWhenItsNeighbourIsRemoved) {
   for (Entry const& nexthop : {host, Entry{IpGenAddr("2001:db8::9"), e2}, Entry{IpGenAddr("fe80::9"), e2},
                                Entry{IpGenAddr("fe80:0:2::9"), e2}}) {
     SCOPED_TRACE(nexthop.ipGenAddr.stringValue());
-    askFor(nexthop);
+    requestNextHop(nexthop);
     blue.pass(1);
-    auto const asked = Kuv::format("{} on 2", neighborOf(nexthop).ipGenAddr);
-    EXPECT_EQ(blue.kernel->asked, (Steps{{start, asked}}));
+    auto const expected = Kuv::format("{} on 2", neighborOf(nexthop).ipGenAddr);
+    EXPECT_EQ(blue.kernel->requests, (Steps{{start, expected}}));
     blue.neighborIs(neighborOf(nexthop), true);
     blue.pass(100);
     EXPECT_EQ(steps(), Times{0});
@@ -66,15 +66,15 @@ TEST_F(MonitoredNexthops, ANextHopIsResolvedAgainWhenItsNeighbourIsRemoved) {
 
 TEST_F(MonitoredNexthops, OneLinkLocalAddressOnTwoInterfacesIsTwoHosts) {
   Entry const here{IpGenAddr("fe80:0:2::9"), e2}, there{IpGenAddr("fe80:0:3::9"), e3};
-  for (auto const& nexthop : {here, there}) askFor(nexthop);
+  for (auto const& nexthop : {here, there}) requestNextHop(nexthop);
   blue.neighborIs(neighborOf(here), true);
   blue.pass(1);
-  EXPECT_EQ(std::exchange(blue.kernel->asked, {}), (Steps{{0, "fe80::9 on 3"}}));
+  EXPECT_EQ(std::exchange(blue.kernel->requests, {}), (Steps{{0, "fe80::9 on 3"}}));
   blue.neighborIs(neighborOf(there), true);
   blue.pass(9);
   blue.neighborIs(neighborOf(here), false);
   blue.pass(1);
-  EXPECT_EQ(blue.kernel->asked, (Steps{{10, "fe80::9 on 2"}}));
+  EXPECT_EQ(blue.kernel->requests, (Steps{{10, "fe80::9 on 2"}}));
 }
 
 TEST_F(MonitoredNexthops, AConfiguredNeighbourIsNotMonitored) {
@@ -87,7 +87,7 @@ TEST_F(MonitoredNexthops, AConfiguredNeighbourIsNotMonitored) {
     SCOPED_TRACE(Kuv::text(neighbor));
     auto const& view = nexthop.ipGenAddr.isV4() ? blue.configured : blue.configured6;
     view->configIs(config = Pelmo::make<Arp::Input::ConfigPerAfVrf>());
-    askFor(nexthop);
+    requestNextHop(nexthop);
     blue.pass(1);
     configure(neighbor, true);
     blue.pass(100);
@@ -112,7 +112,7 @@ TEST_F(MonitoredNexthops, AConfiguredNeighbourIsNotMonitored) {
 
 TEST_F(MonitoredNexthops, AMissingDeviceIsTriedAgainInTheNextStep) {
   auto const device = blue.devices->intfStatusAndDeviceNameDel(e2);
-  askFor(host);
+  requestNextHop(host);
   blue.pass(1);
   EXPECT_EQ(blue.monitors->mapFailed(), 1u);
   blue.devices->intfStatusAndDeviceNameIs(e2, device);
@@ -121,7 +121,7 @@ TEST_F(MonitoredNexthops, AMissingDeviceIsTriedAgainInTheNextStep) {
 }
 
 TEST_F(MonitoredNexthops, EachClientCountsItsOwnTriggers) {
-  for (auto const* const app : {"bfd", "urib"}) askFor(host, app);
+  for (auto const* const app : {"bfd", "urib"}) requestNextHop(host, app);
   blue.neighborIs(host, true);
   for (auto const* const app : {"bfd", "urib"}) {
     auto const before = blue.refresh->arpRefreshesSent();
@@ -146,7 +146,7 @@ TEST_F(MonitoredNexthops, ARaisedTriggerSendsFiveRefreshes) {
     blue.pass(100);
     return sent;
   };
-  askFor(host);
+  requestNextHop(host);
   EXPECT_EQ(after({0}), (std::vector<double>{0.5, 1.5, 3.5, 7.5, 15.5}));
   EXPECT_EQ(after({0, 2}), (std::vector<double>{0.5, 1.5, 2.5, 3.5, 5.5, 9.5, 17.5}));
   EXPECT_EQ(after({0}, true), std::vector<double>());
@@ -241,9 +241,9 @@ TEST_F(RibNexthops, AreMonitoredAndAnsweredWhileTheirNeighbourIsKnown) {
 }
 
 TEST_F(RibNexthops, ANewStateMachineHandlesEarlierChanges) {
-  Entry const goes{IpGenAddr("10.0.2.3"), e2}, comes{IpGenAddr("10.0.2.4"), e2}, silent{IpGenAddr("10.0.2.5"), e2};
+  Entry const removed{IpGenAddr("10.0.2.3"), e2}, added{IpGenAddr("10.0.2.4"), e2}, silent{IpGenAddr("10.0.2.5"), e2};
   auto const set = requestSetIs();
-  for (auto const& nexthop : {host, goes, silent}) {
+  for (auto const& nexthop : {host, removed, silent}) {
     set->requestIs(nexthop, 1);
     blue.neighborIs(nexthop, true);
   }
@@ -251,8 +251,8 @@ TEST_F(RibNexthops, ANewStateMachineHandlesEarlierChanges) {
   Lines left;
   auto const watch = blue.answers->responseChanged().watch(
       [&](Entry const& nexthop) { left.insert(nexthop.ipGenAddr.stringValue()); });
-  set->requestDel(goes);
-  set->requestIs(comes, 1);
+  set->requestDel(removed);
+  set->requestIs(added, 1);
   blue.table->arpEntryDel({Blue::vrfId, silent.ipGenAddr, e2});
   blue.startMonitors();
   EXPECT_EQ(seen(),

@@ -37,7 +37,7 @@ struct Nexthops : testing::Test {
     return std::any_of(lines.begin(), lines.end(), [&](String const& line) { return line.find(start) == 0; });
   }
   bool isResolved(NexthopEntry const& nexthop, String const& vrf = "blue") {
-    if (sw.comes([&] { return isKnown(nexthop, vrf); })) return true;
+    if (sw.eventually([&] { return isKnown(nexthop, vrf); })) return true;
     ADD_FAILURE() << sw.in(vrf).ip("neigh show") << testing::PrintToString(sw.shown());
     return false;
   }
@@ -66,7 +66,7 @@ TEST_F(Nexthops, AreResolvedAlsoWhileTheVrfWaitsForItsRoutes) {
     for (auto const& nexthop : {host, host6}) {
       sw.left.clear();
       sw.in("blue").ip("neigh del " + nexthop.ipGenAddr.stringValue() + " dev Ethernet2");
-      ASSERT_TRUE(sw.comes([&] { return !sw.left.empty(); }));
+      ASSERT_TRUE(sw.eventually([&] { return !sw.left.empty(); }));
       ASSERT_TRUE(isResolved(nexthop));
       client("bfd")->requestDel(nexthop);
     }
@@ -90,7 +90,7 @@ TEST_F(Nexthops, ARaisedTriggerRefreshesTheNeighbourOnTheWire) {
       });
       return frames.size();
     };
-    EXPECT_TRUE(sw.comes([&] { return refreshes() == 1; }));
+    EXPECT_TRUE(sw.eventually([&] { return refreshes() == 1; }));
     sw.pass(30);
     EXPECT_EQ(refreshes(), 5u) << Kuv::text(wire.frames());
   }
@@ -101,13 +101,13 @@ TEST_F(Nexthops, AConfiguredNeighbourKeepsItsMac) {
   NexthopEntry const silent{IpGenAddr("10.0.2.7"), host.intfId};
   sw.start();
   client("bfd")->requestIs({silent, 0});
-  ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", "INCOMPLETE"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.inKernel("blue", "10.0.2.7", "INCOMPLETE"); }));
   sw.configure("Ethernet2", "10.0.2.7", mac);
-  ASSERT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", mac + " PERMANENT"); }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.inKernel("blue", "10.0.2.7", mac + " PERMANENT"); }));
   sw.pass(100);
   EXPECT_TRUE(sw.inKernel("blue", "10.0.2.7", mac + " PERMANENT"));
   sw.unconfigure("Ethernet2", "10.0.2.7");
-  EXPECT_TRUE(sw.comes([&] { return sw.inKernel("blue", "10.0.2.7", "INCOMPLETE"); }));
+  EXPECT_TRUE(sw.eventually([&] { return sw.inKernel("blue", "10.0.2.7", "INCOMPLETE"); }));
 }
 
 TEST_F(Nexthops, AreResolvedInTheVrfOfTheirInterfaceWhicheverPartComesLast) {
@@ -137,10 +137,10 @@ TEST_F(Nexthops, AreResolvedInTheVrfOfTheirInterfaceWhicheverPartComesLast) {
     ASSERT_TRUE(isResolved(host));
     for (int const part : order) parts[part](false);
     sw.vrfs()->vrf("blue")->stateIs({});  // otherwise the VRF would stay served without these parts
-    ASSERT_TRUE(sw.comes([&] { return !sw.agent->vrfRootSm()->vrfRoot("blue"); }));
+    ASSERT_TRUE(sw.eventually([&] { return !sw.agent->vrfRootSm()->vrfRoot("blue"); }));
     sw.vrfs()->vrf("blue")->stateIs(Ip::active);
     sw.in("blue").ip("neigh flush all");
-    ASSERT_TRUE(sw.comes([&] { return !isKnown(host); }));
+    ASSERT_TRUE(sw.eventually([&] { return !isKnown(host); }));
   }
 }
 
@@ -157,7 +157,7 @@ TEST_F(Nexthops, FollowTheirInterfaceToAnotherVrfAndHoldNoNamespace) {
 
   sw.vrfDel("red");
   sw.namespaces.erase("red");
-  ASSERT_TRUE(sw.comes([&] { return sw.hosts.back().in.ip("-br link show").find("eth0") == String::npos; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.hosts.back().in.ip("-br link show").find("eth0") == String::npos; }));
   EXPECT_FALSE(statuses()->vrfStatusHas("red"));
   sw.vrfDel("blue");
   sw.namespaces.erase("blue");
@@ -173,12 +173,12 @@ TEST_F(Nexthops, ARestartedAgentFindsWhatHasChangedMeanwhile) {
   requests->entityPtrIs("red", Pelmo::make<RibNextHop::RequestSet>());
   sw.vrfIs("red");
   sw.start();
-  NexthopEntry const goes{IpGenAddr("10.0.2.3"), host.intfId}, silent{IpGenAddr("10.0.2.4"), host.intfId};
-  for (auto const& nexthop : {host, goes, silent}) {
+  NexthopEntry const removed{IpGenAddr("10.0.2.3"), host.intfId}, silent{IpGenAddr("10.0.2.4"), host.intfId};
+  for (auto const& nexthop : {host, removed, silent}) {
     sw.learn("blue", nexthop.ipGenAddr.stringValue(), "Ethernet2", "02:00:00:00:00:03");
     set->requestIs(nexthop, 1);
   }
-  ASSERT_TRUE(sw.comes([&] { return answers("blue") && answers("blue")->response().size() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return answers("blue") && answers("blue")->response().size() == 3; }));
   EXPECT_TRUE(answers("red") && statuses()->vrfStatusHas("red"));
 
   Lines left;
@@ -186,13 +186,13 @@ TEST_F(Nexthops, ARestartedAgentFindsWhatHasChangedMeanwhile) {
       [&](NexthopEntry const& nexthop) { left.push_back(nexthop.ipGenAddr.stringValue()); });
   sw.stop();
   EXPECT_EQ(statuses()->vrfStatus("blue")->nextHop().size(), 3u);
-  set->requestDel(goes);
+  set->requestDel(removed);
   set->requestIs(host6, 1);
   sw.in("blue").ip("neigh del 10.0.2.4 dev Ethernet2");
   sw.vrfDel("red");
   sw.start();
   ASSERT_TRUE(isResolved(host6));
-  EXPECT_TRUE(sw.comes([&] { return !answers("blue")->responseHas(silent); }));
+  EXPECT_TRUE(sw.eventually([&] { return !answers("blue")->responseHas(silent); }));
   EXPECT_EQ(answers("blue")->response().size(), 2u);
   EXPECT_EQ(statuses()->vrfStatus("blue")->nextHop().size(), 3u);
   EXPECT_FALSE(answers("red") || statuses()->vrfStatusHas("red"));
@@ -207,12 +207,12 @@ TEST_F(Nexthops, ALinkLocalNextHopIsResolvedAgainInEitherForm) {
     ASSERT_TRUE(isResolved(plain));
     sw.left.clear();
     sw.in("blue").ip("neigh del fe80::9 dev Ethernet2");
-    ASSERT_TRUE(sw.comes([&] { return !sw.left.empty(); }));
+    ASSERT_TRUE(sw.eventually([&] { return !sw.left.empty(); }));
     ASSERT_TRUE(isResolved(plain));
     client("bfd")->requestDel(nexthop);
     sw.pass(0.1);
     sw.in("blue").ip("neigh del fe80::9 dev Ethernet2");
-    ASSERT_TRUE(sw.comes([&] { return !isKnown(plain); }));
+    ASSERT_TRUE(sw.eventually([&] { return !isKnown(plain); }));
   }
 }
 

@@ -151,20 +151,21 @@ TEST(ProactiveArpInput, ARestartRemovesOnlyRequestsThatAreInNoTable) {
   Input bed;
   IntfId const intf("Ethernet1");
   bed.intfIs("Ethernet1", "blue");
-  Entry const stays{IpGenAddr("10.0.0.1"), intf}, goes{IpGenAddr("10.0.0.2"), intf}, other{IpGenAddr("10.0.0.3"), intf};
+  Entry const stays{IpGenAddr("10.0.0.1"), intf}, removed{IpGenAddr("10.0.0.2"), intf},
+      other{IpGenAddr("10.0.0.3"), intf};
   auto const blue = bed.statuses->vrfStatusIs("blue");
-  for (auto const& entry : {stays, goes}) blue->nextHopIs(entry)->clientIs("bfd", true);
+  for (auto const& entry : {stays, removed}) blue->nextHopIs(entry)->clientIs("bfd", true);
   blue->nextHopIs(other)->clientIs("laboratory", true);
-  blue->nextHopIs(goes)->clientIs("urib", true);
+  blue->nextHopIs(removed)->clientIs("urib", true);
   bed.client("bfd")->requestIs({stays, 0});
 
-  Lines told;
+  Lines events;
   auto const watch =
-      blue->nextHopChanged().watch([&](Entry const& entry) { told.insert(entry.ipGenAddr.stringValue()); });
+      blue->nextHopChanged().watch([&](Entry const& entry) { events.insert(entry.ipGenAddr.stringValue()); });
   bed.start();
   EXPECT_EQ(bed.shown(), (Lines{"blue 10.0.0.1 Ethernet1 bfd", "blue 10.0.0.3 Ethernet1 laboratory"}));
   bed.sm = nullptr;
-  EXPECT_EQ(told, Lines{"10.0.0.2"});
+  EXPECT_EQ(events, Lines{"10.0.0.2"});
 }
 
 // Client tables are written by other processes.

@@ -54,9 +54,9 @@ struct Duplicates : testing::Test {
     ASSERT_TRUE(
         sw.shows({"blue 10.0.1.9 Ethernet1 " + mac9 + " learned", "red 10.0.3.9 Ethernet3 " + mac9 + " learned"}));
   }
-  bool tells(Lines wanted) {
+  bool reports(Lines wanted) {
     std::sort(wanted.begin(), wanted.end());
-    sw.comes([&] { return log.lines.size() >= wanted.size(); });
+    sw.eventually([&] { return log.lines.size() >= wanted.size(); });
     sw.pass(5);
     auto const lines = log.taken();
     EXPECT_EQ(lines, wanted);
@@ -71,7 +71,7 @@ struct Duplicates : testing::Test {
 TEST_F(Duplicates, ReportsAPortThatGetsTheAddressOfAHost) {
   start();
   sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
-  EXPECT_TRUE(tells({intfHas("10.0.1.9", "Ethernet1", mac9, "blue")}));
+  EXPECT_TRUE(reports({intfHas("10.0.1.9", "Ethernet1", mac9, "blue")}));
 }
 
 TEST_F(Duplicates, ReportsAHostWithTheAddressOfAnyPortInItsVrf) {
@@ -80,17 +80,17 @@ TEST_F(Duplicates, ReportsAHostWithTheAddressOfAnyPortInItsVrf) {
   sw.learn("red", "10.0.2.1", "Ethernet3", mac9);
   for (String const addr : {"10.0.2.1", "10.0.2.2"}) {
     sw.learn("blue", addr, "Ethernet1", mac9);
-    EXPECT_TRUE(tells({hostHas(addr, "Ethernet1", mac9, "blue")}));
+    EXPECT_TRUE(reports({hostHas(addr, "Ethernet1", mac9, "blue")}));
   }
   sw.learn("default", "10.0.5.1", "Ethernet4", mac9);
-  EXPECT_TRUE(tells({hostHas("10.0.5.1", "Ethernet4", mac9, "default")}));
+  EXPECT_TRUE(reports({hostHas("10.0.5.1", "Ethernet4", mac9, "default")}));
 
   // Another router that shares a virtual address is no duplicate.
   sw.at<Routing::Fhrp::VirtualRouterMacStatus>("routing/fhrp/vrMacStatus")->virtualRouterMacIs(EthAddr(virtualMac));
   sw.at<Ip::Status>("ip/status")->ipIntfStatus(IntfId("Ethernet1"))->usingVirtualAddrIs(true);
   sw.learn("blue", "10.0.2.1", "Ethernet1", virtualMac);
   sw.learn("blue", "10.0.2.2", "Ethernet1", mac9);
-  EXPECT_TRUE(tells({hostHas("10.0.2.2", "Ethernet1", mac9, "blue")}));
+  EXPECT_TRUE(reports({hostHas("10.0.2.2", "Ethernet1", mac9, "blue")}));
 }
 
 // A new namespace gets its id last. Until then its id is 0, like that of the default namespace. The VRF's ports must
@@ -106,23 +106,23 @@ TEST_F(Duplicates, ANewVrfIsNotComparedWithHostsOfTheDefaultVrf) {
   sw.devices.push_back("Ethernet4");
   start();
   sw.learn("default", "10.0.5.9", "Ethernet4", mac9);
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 3; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 3; }));
   sw.namespaceIs("green");
   port("green", "Ethernet5", "10.0.5.9/24");
   sw.vrfIs("green");
-  ASSERT_TRUE(sw.comes([&] { return sw.agent->vrfRootSm()->vrfRoot("green") != nullptr; }));
-  EXPECT_TRUE(tells({}));
+  ASSERT_TRUE(sw.eventually([&] { return sw.agent->vrfRootSm()->vrfRoot("green") != nullptr; }));
+  EXPECT_TRUE(reports({}));
 }
 
 TEST_F(Duplicates, DuplicatesThatExistAtTheStartAreReported) {
   setting->duplicateAddressDetectionLoggingIs(false);
   start();
   sw.learn("blue", "10.0.4.1", "Management1", mac9);
-  EXPECT_TRUE(tells({}));
+  EXPECT_TRUE(reports({}));
   for (int again = 0; again < 2; ++again) {
     setting->duplicateAddressDetectionLoggingIs(true);
     EXPECT_TRUE(
-        tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
+        reports({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
     setting->duplicateAddressDetectionLoggingIs(false);
   }
   setting->duplicateAddressDetectionLoggingIs(true);
@@ -130,7 +130,7 @@ TEST_F(Duplicates, DuplicatesThatExistAtTheStartAreReported) {
   sw.stop();
   sw.start();
   EXPECT_TRUE(
-      tells({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
+      reports({hostHas("10.0.4.1", "Management1", mac9, "blue"), intfHas("10.0.4.1", "Management1", mac9, "blue")}));
 }
 
 // The agent doesn't check virtual addresses yet, so the test creates its own detector.
@@ -148,11 +148,11 @@ TEST_F(Duplicates, AVirtualAddressIsCheckedWhereItsRouteLeads) {
           {.key = Prefix("10.7.0.0/16"), .fecId = fecId, .routeType = Quarm::Fib::RouteType::forward, .preference = 0});
   start();
   for (auto const* device : {"Ethernet1", "Ethernet2", "Ethernet6"}) sw.learn("blue", "10.7.0.1", device, mac9);
-  ASSERT_TRUE(sw.comes([&] { return sw.shown().size() == 5; }));
+  ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 5; }));
   auto inputs = sw.agent->vrfRootSm()->ipv4DadSm()->in;
   inputs.ignoreVirtualIp = false;
   auto const detector = Pelmo::make<Ipv4Dad::Ipv4DuplicateAddressDetectionSm>(inputs);
-  EXPECT_TRUE(tells({}));
+  EXPECT_TRUE(reports({}));
 
   fecIs(IpGenAddr("10.0.2.254"));  // the affected neighbours are checked in a later turn
   auto const all = sw.at<VirtualIp::VirtualIpStatus>("routing/fhrp/virtualIpStatus");
@@ -160,13 +160,13 @@ TEST_F(Duplicates, AVirtualAddressIsCheckedWhereItsRouteLeads) {
   auto const carriers = all->virtualIpIs(address);
   carriers->intfIs(IntfId(5ull << 56), 1);  // an internal one
   carriers->intfIs(IntfId("Ethernet2"), 1);
-  EXPECT_TRUE(tells({intfHas("10.7.0.1", "Ethernet2", mac9, "blue", "Ethernet1"),
-                     intfHas("10.7.0.1", "Ethernet2", mac9, "blue", "Ethernet6")}));
+  EXPECT_TRUE(reports({intfHas("10.7.0.1", "Ethernet2", mac9, "blue", "Ethernet1"),
+                       intfHas("10.7.0.1", "Ethernet2", mac9, "blue", "Ethernet6")}));
   sw.learn("blue", "10.7.0.1", "Ethernet2", virtualMac);
-  EXPECT_TRUE(tells({hostHas("10.7.0.1", "Ethernet2", virtualMac, "blue")}));
+  EXPECT_TRUE(reports({hostHas("10.7.0.1", "Ethernet2", virtualMac, "blue")}));
   all->virtualIpDel(address);
   sw.learn("blue", "10.7.0.1", "Ethernet1", virtualMac);
-  EXPECT_TRUE(tells({}));
+  EXPECT_TRUE(reports({}));
 }
 
 struct ByConnectedRoutes : Duplicates {
@@ -175,7 +175,7 @@ struct ByConnectedRoutes : Duplicates {
 TEST_F(ByConnectedRoutes, NothingIsReported) {
   start();
   sw.in("blue").ip("address add 10.0.1.9/24 dev Ethernet1");
-  EXPECT_TRUE(tells({}));
+  EXPECT_TRUE(reports({}));
 }
 
 // Routers that share an address answer with the same MAC. This MAC is accepted only if the interface's address is
@@ -192,13 +192,13 @@ TEST(SharedAddress, IsADuplicateUnlessTheVirtualRouterHasIt) {
     l3->vrfIs(vrf);
     status->usingVirtualAddrIs(isShared);
     for (auto const& mac : {virtualMac, mac9}) {
-      bool const told = !isShared || mac != virtualMac;
+      bool const expected = !isShared || mac != virtualMac;
       status->activeAddrWithMaskIs(IpAddrWithMask("10.0.0.1/24"));
       bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr("10.0.0.1"), bed.nsIdOf.at(vrf)}, EthAddr(mac)});
-      EXPECT_EQ(log.taken(), told ? Lines{hostHas("10.0.0.1", "Ethernet7", mac, vrf)} : Lines{});
+      EXPECT_EQ(log.taken(), expected ? Lines{hostHas("10.0.0.1", "Ethernet7", mac, vrf)} : Lines{});
       status->activeAddrWithMaskIs({});
       status->activeAddrWithMaskIs(IpAddrWithMask("10.0.0.1/24"));
-      EXPECT_EQ(log.taken(), told ? Lines{intfHas("10.0.0.1", "Ethernet7", mac, vrf)} : Lines{});
+      EXPECT_EQ(log.taken(), expected ? Lines{intfHas("10.0.0.1", "Ethernet7", mac, vrf)} : Lines{});
       bed.hosts->arpEntryDelAll();
     }
   }
@@ -213,15 +213,15 @@ TEST(Duplicate, IsReportedWhenTheVrfGetsTheAddressAndNotWhenTheAddressBecomesThe
   auto const status = bed.ip->l3IntfIs(IntfId("Ethernet7"), l3);
   bed.hosts->arpEntryIs({{bed.ifIndex, IpAddr("10.0.0.1"), bed.nsIdOf.at("blue")}, EthAddr(mac9)});
   IpAddrWithMask const address("10.0.0.1/24");
-  Lines const told{intfHas("10.0.0.1", "Ethernet7", mac9, "blue")};
+  Lines const expected{intfHas("10.0.0.1", "Ethernet7", mac9, "blue")};
   status->activeSecondaryWithMaskIs(address, true);
-  EXPECT_EQ(log.taken(), told);
+  EXPECT_EQ(log.taken(), expected);
   status->activeAddrWithMaskIs(address);
   status->activeSecondaryWithMaskDel(address);
   l3->vrfIs("red");
   EXPECT_EQ(log.taken(), Lines());
   l3->vrfIs("blue");
-  EXPECT_EQ(log.taken(), told);
+  EXPECT_EQ(log.taken(), expected);
 }
 
 // Changes the interfaces and their addresses at random. The detector must report those hosts whose address an interface

@@ -100,30 +100,30 @@ TEST(ConfiguredDadProxy, RemovesItsNeighboursUnlessANewOneTakesThemOver) {
   Kovkit::SlicesOfOne const slices;
   constexpr U32 neighbors = 10;
   auto const known = [&] { return bed.input->ipv6().size(); };
-  auto const goesOn = [](int turns) {
+  auto const runTurns = [](int turns) {
     while (turns-- > 0) Kuv::activityManager().turn(0);
   };
   bed.enter(neighbors);
   bed.enabledIs(false);
-  goesOn(4);
+  runTurns(4);
   auto const left = known();
   EXPECT_TRUE(left > 0 && left < neighbors) << left;
 
   bed.enabledIs(true);
   bed.lost(DadProxyBed::numbered(neighbors - 1));
-  goesOn(2);
+  runTurns(2);
   bed.start();
   bed.lost(DadProxyBed::numbered(neighbors - 2));
-  goesOn(2 * neighbors);
+  runTurns(2 * neighbors);
   EXPECT_EQ(known(), left - 2) << "the neighbours that the kernel has must stay";
   bed.lost(DadProxyBed::numbered(neighbors - 3));
   EXPECT_EQ(known(), left - 3);
 
   bed.enabledIs(false);
-  goesOn(1);
+  runTurns(1);
   bed.proxies = {};  // the proxy is replaced during the removal
   bed.start();
-  goesOn(2 * neighbors);
+  runTurns(2 * neighbors);
   EXPECT_EQ(known(), 0u);
 }
 

@@ -10,7 +10,7 @@
 namespace Arp {
 
 namespace {
-using Asked = RecordingManager::Asked;
+using Calls = RecordingManager::Calls;
 
 IntfId intf(int n) { return *IntfId::fromText(Kuv::format("Ethernet{}", n)); }
 IpGenAddr addr(int n) { return *IpGenAddr::fromText(Kuv::format("10.0.0.{}", n)); }
@@ -45,7 +45,7 @@ INSTANTIATE_TEST_SUITE_P(, KernelRetry, testing::Bool(),
 
 TEST_P(KernelRetry, TriesAtOnceThenQuicklyThenSlowlyUntilThePairIsTakenAway) {
   queue->entryIs(intf(1), addr(1));
-  EXPECT_EQ(mgr->taken(), Asked{"add 1 10.0.0.1 02:00:00:00:00:09"});
+  EXPECT_EQ(mgr->taken(), Calls{"add 1 10.0.0.1 02:00:00:00:00:09"});
   EXPECT_EQ(queue->ipNeighBaseErrCount(), 1U);
   EXPECT_EQ(triesIn(20), 5U);
   EXPECT_TRUE(queue->longRetryBacklogHas({addr(1), intf(1)}));
@@ -94,7 +94,7 @@ TEST_P(KernelRetry, NothingIsAddedWithoutAMacOrAgainstTheConfiguration) {
   queue->entryIs(intf(1), addr(9));
   config->kernelAddEnabledIs(false);
   queue->entryIs(intf(1), addr(1));
-  EXPECT_EQ(mgr->taken(), Asked{});
+  EXPECT_EQ(mgr->taken(), Calls{});
   EXPECT_TRUE(queue->entryHas(intf(1), addr(1)));
 }
 

@@ -10,7 +10,7 @@
 namespace Arp {
 
 namespace {
-using Asked = RecordingManager::Asked;
+using Calls = RecordingManager::Calls;
 
 IntfId intf(int n) {
   IntfId id;
@@ -43,9 +43,9 @@ struct Pending : Queues {
 };
 
 TEST_F(Pending, ReportsItsFirstPassAlsoWithNothingToDo) {
-  EXPECT_EQ(mgr->taken(), Asked{});
+  EXPECT_EQ(mgr->taken(), Calls{});
   Kuv::activityManager().pass(0);
-  EXPECT_EQ(mgr->taken(), (Asked{"reviewed", "stop"}));
+  EXPECT_EQ(mgr->taken(), (Calls{"reviewed", "stop"}));
   EXPECT_TRUE(queue->reviewedOnce());
   EXPECT_FALSE(queue->isTimerRunning());
 }
@@ -64,15 +64,15 @@ TEST_F(Pending, OffersANeighbourUntilItIsAcceptedOrThirtySecondsOld) {
   };
   pass();
   EXPECT_EQ(mgr->taken(),
-            (Asked{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet2 10.0.0.3", "reviewed"}));
+            (Calls{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet2 10.0.0.3", "reviewed"}));
   EXPECT_FALSE(queue->isIntfPending(intf(2)));
   clock->nowIs(1030);
   pass();
   EXPECT_EQ(mgr->taken(),
-            (Asked{"offer Ethernet1 10.0.0.1", "delete Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "reviewed"}));
+            (Calls{"offer Ethernet1 10.0.0.1", "delete Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "reviewed"}));
   clock->nowIs(1059);
   pass();
-  EXPECT_EQ(mgr->taken(), (Asked{"offer Ethernet1 10.0.0.2", "delete Ethernet1 10.0.0.2", "reviewed", "stop"}));
+  EXPECT_EQ(mgr->taken(), (Calls{"offer Ethernet1 10.0.0.2", "delete Ethernet1 10.0.0.2", "reviewed", "stop"}));
   EXPECT_EQ(queue->deleteFromKernel(), 2U);
 }
 
@@ -94,12 +94,12 @@ TEST_F(Pending, ChecksAllNeighboursInSlicesWhileOthersAreDeleted) {
     }
   }
   EXPECT_GT(slices, 2);
-  auto const asked = mgr->taken();
+  auto const calls = mgr->taken();
   for (int a : {11, 12, 21, 22, 23, 41, 42, 43}) {
     auto const offer = Kuv::format("offer Ethernet{} 10.0.0.{}", a / 10, a);
-    EXPECT_EQ(std::count(asked.begin(), asked.end(), offer), 1) << offer;
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), offer), 1) << offer;
   }
-  EXPECT_EQ(std::count(asked.begin(), asked.end(), "reviewed"), 1);
+  EXPECT_EQ(std::count(calls.begin(), calls.end(), "reviewed"), 1);
 }
 
 TEST_F(Pending, ContinuesAfterAnExceptionForOneNeighbour) {
@@ -109,7 +109,7 @@ TEST_F(Pending, ContinuesAfterAnExceptionForOneNeighbour) {
   mgr->accepts = [](IpGenAddr const& a, IntfId) { return a == addr(1) ? throw std::runtime_error("bad") : false; };
   pass();
   EXPECT_EQ(mgr->taken(),
-            (Asked{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet1 10.0.0.3", "reviewed"}));
+            (Calls{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet1 10.0.0.3", "reviewed"}));
   EXPECT_FALSE(queue->isTimerRunning());
 }
 
@@ -125,7 +125,7 @@ TEST_F(Pending, ResetNotSyncAbandonsOnlyPassesWithoutSync) {
   queue->resetNotSync();
   EXPECT_EQ(queue->backlogSize(), 0U);
   EXPECT_TRUE(queue->isIntfPending(intf(1)));
-  EXPECT_EQ(mgr->taken(), Asked{"reviewed"});
+  EXPECT_EQ(mgr->taken(), Calls{"reviewed"});
 }
 
 TEST_F(Queues, AnInterfacesNeighboursAreHandedBackOneByOne) {
@@ -140,9 +140,9 @@ TEST_F(Queues, AnInterfacesNeighboursAreHandedBackOneByOne) {
   };
   queue->task()->scheduleTask();
   Kuv::activityManager().turn(0);
-  EXPECT_EQ(mgr->taken(), (Asked{"look Ethernet1 10.0.0.1", "look Ethernet1 10.0.0.2", "look Ethernet1 10.0.0.3"}));
+  EXPECT_EQ(mgr->taken(), (Calls{"look Ethernet1 10.0.0.1", "look Ethernet1 10.0.0.2", "look Ethernet1 10.0.0.3"}));
   Kuv::activityManager().turn(0);
-  EXPECT_EQ(mgr->taken(), (Asked{"look Ethernet1 10.0.0.1", "done Ethernet1"}));
+  EXPECT_EQ(mgr->taken(), (Calls{"look Ethernet1 10.0.0.1", "done Ethernet1"}));
 }
 
 }  // namespace

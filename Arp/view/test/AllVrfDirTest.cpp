@@ -102,17 +102,17 @@ TEST(TrieContext, FollowsItsBuilders) {
 
   auto const state6 = make<Routing::BuilderState>();
   auto const tries = make<TrieReadyStatus>();
-  String told;
-  auto const added = tries->triesPerVrfChanged().watch([&](VrfName const& vrf) { told += vrf; });
+  String events;
+  auto const added = tries->triesPerVrfChanged().watch([&](VrfName const& vrf) { events += vrf; });
   auto const context =
       make<TrieContext>({.vrfName = "red", .outputState4 = builder->outputState(), .outputState6 = state6});
   tries->triesPerVrfIs(context);
-  EXPECT_EQ(told, "red");
+  EXPECT_EQ(events, "red");
   EXPECT_TRUE(tries->triesPerVrf("red")->v4Ready());
 
-  auto const changed = context->v6ReadyChanged().watch([&] { told += context->v6Ready() ? " up" : " down"; });
+  auto const changed = context->v6ReadyChanged().watch([&] { events += context->v6Ready() ? " up" : " down"; });
   for (bool const ready : {true, true, false, true}) state6->readyIs(ready);
-  EXPECT_EQ(told, "red up down up");
+  EXPECT_EQ(events, "red up down up");
 }
 
 TEST(AllVrfDir, NothingIsLeftOfRemovedVrfs) {

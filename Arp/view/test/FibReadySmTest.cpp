@@ -17,8 +17,8 @@ TEST(FibReadySm, IgnoresChangesThatDoNotLast) {
   auto const input = Pelmo::make<Kuv::Dir>();
   auto const output = Pelmo::make<FibReadyStatus>();
   auto const sm = Pelmo::make<FibReadySm>({.input = input, .output = output, .control = {}});
-  unsigned heard = 0;
-  auto const watch = output->vrfChanged().watch([&] { ++heard; });
+  unsigned notices = 0;
+  auto const watch = output->vrfChanged().watch([&] { ++notices; });
   auto const rest = [] { Kuv::activityManager().pass(1); };
   rest();
   EXPECT_TRUE(sm->ready());
@@ -30,11 +30,11 @@ TEST(FibReadySm, IgnoresChangesThatDoNotLast) {
   flag->vrfReadyIs(true);
   rest();
   EXPECT_TRUE(output->vrfHas("red"));
-  EXPECT_EQ(heard, 1u);
+  EXPECT_EQ(notices, 1u);
 
   input->entityPtrIs("red", Kuv::Ptr<Kuv::Entity>(readyOne()));
   rest();
-  EXPECT_EQ(heard, 1u);
+  EXPECT_EQ(notices, 1u);
 
   input->entityPtrDel("red");
   rest();

@@ -34,7 +34,7 @@ struct ConfigReactor {
   void l3Del(IntfId id) { intf(id)->l3ConfigDel(); }
   auto l3(IntfId id) const { return intf(id)->l3Config(); }
 
-  auto ask(VrfName const& vrf) { return sm->createArpIpConfig(vrf); }
+  auto request(VrfName const& vrf) { return sm->createArpIpConfig(vrf); }
   void drop(VrfName const& vrf) { sm->delArpIpConfig(vrf); }
   auto view(VrfName const& vrf) const { return sm->arpIpConfig(vrf); }
   static Shown in(ArpIpConfig const& view) { return shown(view.ipIntfConfig()); }
@@ -67,7 +67,7 @@ struct Ip4Reactor : StatusReactor<Ip::Status> {
   void intfReplace(IntfId id) { intfs->ipIntfStatusIs(id, Pelmo::make<Ip::IpIntfStatus>()); }
   void intfDel(IntfId id) { intfs->ipIntfStatusDel(id); }
 
-  auto ask(VrfName const& vrf) { return sm->createArpIpStatus(vrf); }
+  auto request(VrfName const& vrf) { return sm->createArpIpStatus(vrf); }
   void drop(VrfName const& vrf) { sm->delArpIpStatus(vrf); }
   auto view(VrfName const& vrf) const { return sm->arpIpStatus(vrf); }
   static Shown in(ArpIpStatus const& view) { return shown(view.ipIntfStatus()); }
@@ -81,7 +81,7 @@ struct Ip6Reactor : StatusReactor<Ip6::Status> {
   void intfReplace(IntfId id) { intfs->intfIs(id, Pelmo::make<Ip6::IntfStatus>()); }
   void intfDel(IntfId id) { intfs->intfDel(id); }
 
-  auto ask(VrfName const& vrf) {
+  auto request(VrfName const& vrf) {
     sm->createArpRAStatus(vrf);
     return sm->createArpIp6Status(vrf);
   }
@@ -113,7 +113,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
     std::mt19937 random(seed);
     auto const any = [&](unsigned n) { return random() % n; };
     std::map<IntfId, VrfName> expected;
-    std::map<VrfName, decltype(r.ask(""))> asked;
+    std::map<VrfName, decltype(r.request(""))> requested;
 
     for (int step = 0; step < 500; ++step) {
       IntfId const id(Kuv::format("Ethernet{}", any(4)));
@@ -121,7 +121,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
       bool const there = r.intf(id) != nullptr;
       std::set<VrfName> dropped;
       for (auto const& name : vrfs) {
-        if (r.sm->delListHas(name) && !asked.contains(name)) dropped.insert(name);
+        if (r.sm->delListHas(name) && !requested.contains(name)) dropped.insert(name);
       }
       switch (any(12)) {
         case 0: r.intfDel(id), expected.erase(id); break;
@@ -135,8 +135,8 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
         case 4:
           if (there) vrfIs(r, id, "");
           break;
-        case 5: asked[vrf] = r.ask(vrf); break;
-        case 6: asked.erase(vrf), r.drop(vrf), dropped.insert(vrf); break;
+        case 5: requested[vrf] = r.request(vrf); break;
+        case 6: requested.erase(vrf), r.drop(vrf), dropped.insert(vrf); break;
         case 7:
           if constexpr (TestFixture::advertises) r.advertised->intfStatusIs(id, Pelmo::make<RouterAdvt::IntfStatus>());
           break;
@@ -150,7 +150,7 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
       }
       std::erase_if(expected, [&](auto const& each) {  // interfaces without a VRF don't keep a dropped view
         auto const l3 = r.l3(each.first);
-        return dropped.contains(each.second) && !asked.contains(each.second) && (!l3 || l3->vrf().empty());
+        return dropped.contains(each.second) && !requested.contains(each.second) && (!l3 || l3->vrf().empty());
       });
       for (auto const& name : vrfs) {
         Shown intfs, advertised;
@@ -159,8 +159,8 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
         }
         auto const view = r.view(name);
         ASSERT_EQ(view ? r.in(*view) : Shown(), intfs) << name << " at step " << step;
-        if (asked.contains(name)) {
-          ASSERT_EQ(r.view(name), asked[name]) << name << " at step " << step;
+        if (requested.contains(name)) {
+          ASSERT_EQ(r.view(name), requested[name]) << name << " at step " << step;
         }
         if constexpr (TestFixture::advertises) {
           for (auto const& [intf, entity] : intfs) {
@@ -192,18 +192,18 @@ TYPED_TEST(IpIntfViews, ADroppedViewIsDeletedWithItsLastInterfaceUnlessItIsReque
   TypeParam r;
   IntfId const id("Ethernet7");
   if constexpr (TestFixture::advertises) r.advertised->intfStatusIs(id);
-  for (bool const askedBefore : {true, false}) {
-    for (bool const askedAgain : {true, false}) {
-      SCOPED_TRACE(Kuv::format("asked before {}, again {}", askedBefore, askedAgain));
-      if (askedBefore) r.ask("red");
+  for (bool const requestedBefore : {true, false}) {
+    for (bool const requestedAgain : {true, false}) {
+      SCOPED_TRACE(Kuv::format("asked before {}, again {}", requestedBefore, requestedAgain));
+      if (requestedBefore) r.request("red");
       r.intfIs(id);
       vrfIs(r, id, "red");
       r.drop("red");
-      auto const view = askedAgain ? r.ask("red") : nullptr;
+      auto const view = requestedAgain ? r.request("red") : nullptr;
       r.intfDel(id);
       EXPECT_EQ(r.view("red"), view);
       if constexpr (TestFixture::advertises) {
-        EXPECT_EQ(r.sm->arpRAStatus("red") != nullptr, askedAgain);
+        EXPECT_EQ(r.sm->arpRAStatus("red") != nullptr, requestedAgain);
       }
       r.intfIs(id);
       vrfIs(r, id, "red");

@@ -28,29 +28,29 @@ struct Watchers {
       : config(reactors.config->createArpIpConfig(vrf)),
         ip(reactors.ip->createArpIpStatus(vrf)),
         ip6(reactors.ip6->createArpIp6Status(vrf)) {}
-  bool hear(String const& all) {  // in any order
-    auto const heard = Net::eventually([&] {
+  bool changesAre(String const& all) {  // in any order
+    auto const isComplete = Net::eventually([&] {
       Kuv::activityManager().pass(1);
-      return told.size() >= all.size();
+      return changes.size() >= all.size();
     });
-    std::multiset<String> const expected = words(all), actual = words(std::exchange(told, {}));
+    std::multiset<String> const expected = words(all), actual = words(std::exchange(changes, {}));
     EXPECT_EQ(actual, expected);
-    return heard && actual == expected;
+    return isComplete && actual == expected;
   }
   static std::multiset<String> words(String const& text) {
     std::istringstream in(text);
     return {std::istream_iterator<String>(in), {}};
   }
-  void tell(bool there, char const* view) { told += (there ? "+" : "-") + String(view) + " "; }
+  void record(bool there, char const* view) { changes += (there ? "+" : "-") + String(view) + " "; }
 
   Ptr<ArpIpConfig> const config;
   Ptr<ArpIpStatus> const ip;
   Ptr<ArpIp6Status> const ip6;
-  String told;
+  String changes;
   Kuv::Watch const watches[3] = {
-      config->ipIntfConfigChanged().watch([this] { tell(config->ipIntfConfigHas(ethernet7), "config"); }),
-      ip->ipIntfStatusChanged().watch([this] { tell(ip->ipIntfStatusHas(ethernet7), "ip"); }),
-      ip6->ip6IntfStatusChanged().watch([this] { tell(ip6->ip6IntfStatusHas(ethernet7), "ip6"); })};
+      config->ipIntfConfigChanged().watch([this] { record(config->ipIntfConfigHas(ethernet7), "config"); }),
+      ip->ipIntfStatusChanged().watch([this] { record(ip->ipIntfStatusHas(ethernet7), "ip"); }),
+      ip6->ip6IntfStatusChanged().watch([this] { record(ip6->ip6IntfStatusHas(ethernet7), "ip6"); })};
 };
 
 TEST(IpIntfViewSms, FollowADeviceFromVrfToVrf) {
@@ -66,19 +66,19 @@ TEST(IpIntfViewSms, FollowADeviceFromVrfToVrf) {
   Watchers inRed(reactors, "red"), inBlue(reactors, "blue");
 
   Net::cable({red, "Ethernet7", "10.0.7.1/24 2001:db8:7::1/64"}, {host, "eth0"});
-  EXPECT_TRUE(inRed.hear("+config +ip +ip6 "));
+  EXPECT_TRUE(inRed.changesAre("+config +ip +ip6 "));
 
   red.ip("link set Ethernet7 netns blue");
-  EXPECT_TRUE(inRed.hear("-config -ip -ip6 "));
+  EXPECT_TRUE(inRed.changesAre("-config -ip -ip6 "));
   blue.ip("link set Ethernet7 addrgenmode none up");
   blue.ip("address add 10.0.7.1/24 dev Ethernet7");
   blue.ip("address add 2001:db8:7::1/64 dev Ethernet7 nodad");
-  EXPECT_TRUE(inBlue.hear("+config +ip +ip6 "));
+  EXPECT_TRUE(inBlue.changesAre("+config +ip +ip6 "));
 
   blue.ip("address flush dev Ethernet7");
-  EXPECT_TRUE(inBlue.hear("-ip -ip6 "));
+  EXPECT_TRUE(inBlue.changesAre("-ip -ip6 "));
   EXPECT_TRUE(inBlue.config->ipIntfConfigHas(ethernet7));
-  EXPECT_EQ(inRed.told, "");
+  EXPECT_EQ(inRed.changes, "");
   AgentBase::Services::current() = {};
 }
 

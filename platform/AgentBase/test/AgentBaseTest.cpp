@@ -73,8 +73,8 @@ TEST_F(Framework, FindsTheMembersOfADirectoryByPath) {
   ASSERT_TRUE(made);
   EXPECT_EQ(directory->entityPtr("static"), made);
 
-  int told = 0;
-  auto const watch = directory->entityPtrChanged().watch([&] { ++told; });
+  int calls = 0;
+  auto const watch = directory->entityPtrChanged().watch([&] { ++calls; });
   Ptr<Kuv::Entity> const put = Pelmo::make<Arp::InputConfig>();
   directory->entityPtrIs("client", put);
   EXPECT_EQ(database->getEntity("arp/input/config/client"), put);
@@ -82,7 +82,7 @@ TEST_F(Framework, FindsTheMembersOfADirectoryByPath) {
   EXPECT_FALSE(database->getEntity("arp/input/config/client"));
   database->entityDel("arp/input/config/static");
   EXPECT_FALSE(directory->entityPtrHas("static"));
-  EXPECT_EQ(told, 3);
+  EXPECT_EQ(calls, 3);
 
   auto const twin = database->entityIs(Cell::path("arp/input/config/local", 0));
   EXPECT_NE(database->entityIs("arp/input/config/local"), twin);

@@ -17,23 +17,23 @@ namespace Neighbours {
 constinit Pelmo::TraceScope const traceScope{"Neighbours"};
 
 struct Plain {
-  void tell() const { TRACE(1, "plain {}", 1); }
+  void trace() const { TRACE(1, "plain {}", 1); }
 };
 struct Named {
   static inline constinit Pelmo::TraceScope const traceScope{"Manager", "Manager::Nested"};
-  void tell() const {
+  void trace() const {
     [&] { TRACE(2, "from {}", "a lambda"); }();
   }
 };
 template <class T> struct Template {
-  T tell(T value) const {
+  T trace(T value) const {
     TRACE_DEBUG(9, "");
     return value;
   }
 };
 int evaluated = 0;
 int count() { return ++evaluated; }
-void tellFreely() { TRACE(5, "{}", count()); }
+void traceInFunction() { TRACE(5, "{}", count()); }
 }  // namespace Neighbours
 
 namespace {
@@ -41,20 +41,20 @@ namespace {
 TEST(Trace, NamesTheOriginOfEachMessage) {
   Neighbours::evaluated = 0;
   Pelmo::TraceCapture capture;
-  Neighbours::Plain().tell();
-  Neighbours::Named().tell();
-  Neighbours::Template<std::vector<int>>().tell({});
+  Neighbours::Plain().trace();
+  Neighbours::Named().trace();
+  Neighbours::Template<std::vector<int>>().trace({});
   errno = ENOENT;
-  Neighbours::tellFreely();
+  Neighbours::traceInFunction();
   EXPECT_EQ(errno, ENOENT);
   struct {
     char const *handler, *className, *function, *text;
     int level;
     bool toRing;
-  } const expected[] = {{"Neighbours", "Neighbours::Plain", "tell", "plain 1", 1, true},
-                        {"Manager", "Manager::Nested", "tell", "from a lambda", 2, true},
-                        {"Neighbours", "Neighbours::Template<T>", "tell", "", 9, false},
-                        {"Neighbours", "Neighbours", "tellFreely", "1", 5, true}};
+  } const expected[] = {{"Neighbours", "Neighbours::Plain", "trace", "plain 1", 1, true},
+                        {"Manager", "Manager::Nested", "trace", "from a lambda", 2, true},
+                        {"Neighbours", "Neighbours::Template<T>", "trace", "", 9, false},
+                        {"Neighbours", "Neighbours", "traceInFunction", "1", 5, true}};
   ASSERT_EQ(capture.records.size(), std::size(expected));
   for (std::size_t i = 0; i < std::size(expected); ++i) {
     auto const& [handler, className, function, text, level, toRing] = expected[i];
@@ -70,7 +70,7 @@ TEST(Trace, NamesTheOriginOfEachMessage) {
 
 TEST(Trace, EvaluatesArgumentsOnlyIfTheLevelIsEnabled) {
   auto const before = Neighbours::evaluated;
-  Neighbours::tellFreely();
+  Neighbours::traceInFunction();
   EXPECT_EQ(Neighbours::evaluated, before);
   Pelmo::TraceCapture const capture;
   EXPECT_FALSE(CHECK(Neighbours::count() == 0, "refused {}", "row"));
@@ -108,13 +108,13 @@ struct Wide {
   std::uint64_t a, b, c, d;
   KUV_VALUE(Wide, a, b, c, d)
 };
-void tell(int level, int number) {
+void trace(int level, int number) {
   TRACE(level, "number {} with {} and {}{}\n", number, std::string(number % 700, 'x'), Composed{"\n", number}, 1.5);
 }
 void fill(std::string const& longest, std::string const& text) {
   TRACE(1, "{} {} {} wide {} number {}", longest, longest, text, Wide(), 7);
 }
-std::string told(int number) {
+std::string textOf(int number) {
   std::string const text(std::min(number % 700, 400), 'x');
   return Kuv::format("number {} with {}{} and {}1.5 ", number, text, number % 700 > 400 ? "..." : "",
                      Composed{"\n", number});
@@ -136,8 +136,8 @@ struct RingFile : testing::Test {
 
 TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
   for (int i = 0; i < 1000; ++i) {
-    Ring::tell(1, i);
-    if (i % 100 == 0) Ring::tell(2, i);
+    Ring::trace(1, i);
+    if (i % 100 == 0) Ring::trace(2, i);
     if (i % 7 != 0) continue;
     int next = -1;  // the number of the next line; -1: any
     for (auto const& line : lines()) {
@@ -145,7 +145,7 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
       auto const at = line.find("number ");
       ASSERT_NE(at, std::string::npos) << line;
       number = std::stoi(line.substr(at + 7));
-      ASSERT_EQ(line.substr(at), Ring::told(number));
+      ASSERT_EQ(line.substr(at), Ring::textOf(number));
       if (line.find(" 1 TraceTest.cpp:") == std::string::npos) continue;
       ASSERT_TRUE(next < 0 || next == number) << line;
       next = number + 1;
@@ -174,10 +174,10 @@ TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
   auto const writer = fork();
   if (writer == 0) {
     ring = Brisktrace::initialize_handle("ring", {0, 4, 4});
-    Ring::tell(1, 0);
+    Ring::trace(1, 0);
     close(ready[0]);
     close(ready[1]);
-    for (int i = 1;; ++i) Ring::tell(1, i);
+    for (int i = 1;; ++i) Ring::trace(1, i);
   }
   close(ready[1]);
   char nothing = 0;
@@ -191,7 +191,7 @@ TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
     }
     for (auto const& line : lines()) {
       auto const at = line.find("number ");
-      ASSERT_EQ(line.substr(at), Ring::told(std::stoi(line.substr(at + 7))));
+      ASSERT_EQ(line.substr(at), Ring::textOf(std::stoi(line.substr(at + 7))));
       last = line;
     }
   }
@@ -201,7 +201,7 @@ TEST_F(RingFile, IsReadWhileItIsWrittenAndAfterACrash) {
 }
 
 TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
-  Ring::tell(1, 1);
+  Ring::trace(1, 1);
   std::ifstream in(path);
   std::string const whole(std::istreambuf_iterator<char>(in), {});
   auto const refused = [&](std::string const& text) {
@@ -224,7 +224,7 @@ TEST_F(RingFile, IsRefusedWhenAnotherBuildHasWrittenItOrItIsDamaged) {
     text.at(text.find({reinterpret_cast<char const*>(&library.dli_fbase), 8}) + 16) ^= 1;
     return text;
   };
-  EXPECT_EQ(refused(withOtherBuildOf(reinterpret_cast<void*>(&Ring::tell))),
+  EXPECT_EQ(refused(withOtherBuildOf(reinterpret_cast<void*>(&Ring::trace))),
             path + ": only the build of the program that wrote this file can read it");
   EXPECT_EQ(refused(withOtherBuildOf(dlsym(RTLD_NEXT, "getpid"))), "");  // the C library has been updated
   std::mt19937 random(1);
@@ -241,7 +241,7 @@ TEST_F(RingFile, IsNeverWrittenThroughALinkAndMayBeMissing) {
   std::ofstream(victim) << "untouched";
   ASSERT_EQ(symlink(victim.c_str(), path.c_str()), 0);
   ring = Brisktrace::initialize_handle("ring", {4, 4});
-  Ring::tell(1, 1);
+  Ring::trace(1, 1);
   std::string text;
   std::ifstream(victim) >> text;
   EXPECT_EQ(text, "untouched");
@@ -249,7 +249,7 @@ TEST_F(RingFile, IsNeverWrittenThroughALinkAndMayBeMissing) {
   setenv("BRISKTRACEDIR", "/nowhere", 1);
   ring = Brisktrace::initialize_handle("ring-%d", {4, 4});
   ASSERT_TRUE(ring);
-  Ring::tell(1, 1);
+  Ring::trace(1, 1);
 }
 
 TEST_F(RingFile, OldFilesAreRemovedExceptTheNewest) {

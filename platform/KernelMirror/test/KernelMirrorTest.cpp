@@ -177,12 +177,12 @@ TEST_F(Mirrored, AnInterfaceMovesBetweenVrfsAndOnlyTheFirstDeviceOfANameIsServed
   Net::ip("link set Ethernet9 netns blue");
   ASSERT_TRUE(eventually([&] { return vrfOf(IntfId("Ethernet9")) == "blue"; }));
   EXPECT_EQ(eth->intfStatus().size(), 3u);
-  std::vector<String> told;  // not for Ethernet9: either VRF may be the first to report its move
+  std::vector<String> reports;  // not for Ethernet9: either VRF may be the first to report its move
   for (auto const& record : capture.records) {
-    if (record.level == 0 && record.text.starts_with("Ethernet1 ")) told.push_back(record.text);
+    if (record.level == 0 && record.text.starts_with("Ethernet1 ")) reports.push_back(record.text);
   }
-  EXPECT_EQ(told, (std::vector<String>{"Ethernet1 in VRF blue is not served: VRF default has one already",
-                                       "Ethernet1 in VRF blue is served from now on"}));
+  EXPECT_EQ(reports, (std::vector<String>{"Ethernet1 in VRF blue is not served: VRF default has one already",
+                                          "Ethernet1 in VRF blue is served from now on"}));
 }
 
 // Losing events is normal. Afterwards, the tables must contain the same as the kernel.

@@ -8,7 +8,7 @@
 
 namespace {
 using Kuv::Optional, Kuv::Ptr, Kuv::String;
-using Heard = std::vector<String>;
+using Events = std::vector<String>;
 
 struct Group : Kuv::Entity {
   KUV_MAP(int, String, first)
@@ -21,7 +21,7 @@ KOVX_MEMBER(first)
 KOVX_MEMBER(group)
 KOVX_MEMBER(second)
 
-Heard steps;
+Events steps;
 
 // Copies the groups, and records the calls of its steps.
 struct CopySm : Kovx::Machine {
@@ -67,7 +67,7 @@ struct MachineTest : testing::Test {
     rest();
     steps.clear();
   }
-  static Heard rest() {  // lets the machine process all changes, and returns the calls of its steps
+  static Events rest() {  // lets the machine process all changes, and returns the calls of its steps
     Kuv::activityManager().pass(1);
     return std::exchange(steps, {});
   }
@@ -79,12 +79,12 @@ TEST_F(MachineTest, ReportsNewEntriesInDeclaredOrderAndRemovedOnesInReverse) {
   made->firstIs(1, "a");
   made->secondIs(2, "b");
   input->groupIs("g", made);
-  EXPECT_EQ(std::exchange(steps, {}), (Heard{"first 1: a -> a", "second 2: b -> b"}));
+  EXPECT_EQ(std::exchange(steps, {}), (Events{"first 1: a -> a", "second 2: b -> b"}));
 
   auto const next = Pelmo::make<Group>();
   next->firstIs(3, "c");
   input->groupIs("g", next);
-  EXPECT_EQ(steps, (Heard{"second 2: b -> None", "first 1: a -> None", "first 3: c -> c"}));
+  EXPECT_EQ(steps, (Events{"second 2: b -> None", "first 1: a -> None", "first 3: c -> c"}));
 }
 
 TEST_F(MachineTest, AQueueKeepsTheFirstOldAndTheLastNewValue) {
@@ -92,9 +92,9 @@ TEST_F(MachineTest, AQueueKeepsTheFirstOldAndTheLastNewValue) {
   group->firstIs(1, "a");
   start(Kovx::asynchronous);
   for (auto const* value : {"b", "c", "d"}) group->firstIs(1, value);
-  EXPECT_EQ(steps, Heard{});
+  EXPECT_EQ(steps, Events{});
   EXPECT_FALSE(sm->idle());
-  EXPECT_EQ(rest(), Heard{"first 1: a -> d"});
+  EXPECT_EQ(rest(), Events{"first 1: a -> d"});
   EXPECT_TRUE(sm->idle());
 }
 
@@ -128,18 +128,18 @@ TEST_F(MachineTest, NeverRemovesCorrectEntriesOfAnOutput) {
   input->group("g")->secondIs(4, "comes");
   for (int const key : {4, 5, 6, 7}) input->group("g")->firstIs(key, "comes");
 
-  Heard heard;
-  auto const hear = [&](char const* what) {
-    return [&heard, what](auto const& key) { heard.push_back(what + Kuv::text(key)); };
+  Events events;
+  auto const record = [&](char const* what) {
+    return [&events, what](auto const& key) { events.push_back(what + Kuv::text(key)); };
   };
-  auto const groups = output->groupChanged().watch(hear("group "));
-  auto const first = output->group("g")->firstChanged().watch(hear("first "));
-  auto const second = output->group("g")->secondChanged().watch(hear("second "));
+  auto const groups = output->groupChanged().watch(record("group "));
+  auto const first = output->group("g")->firstChanged().watch(record("first "));
+  auto const second = output->group("g")->secondChanged().watch(record("second "));
   queue->yieldInTest = [asked = 0]() mutable { return ++asked > 10; };  // reports all before it processes any
   start(Kovx::asynchronous);
-  std::sort(heard.begin(), heard.end());
-  EXPECT_EQ(heard, (Heard{"first 2", "first 3", "first 4", "first 5", "first 6", "first 7", "group empty", "group old",
-                          "second 4"}));
+  std::sort(events.begin(), events.end());
+  EXPECT_EQ(events, (Events{"first 2", "first 3", "first 4", "first 5", "first 6", "first 7", "group empty",
+                            "group old", "second 4"}));
   EXPECT_EQ(output->json(), input->json());
 }
 
@@ -147,7 +147,7 @@ TEST_F(MachineTest, DeletingAllEmptiesItsOutputs) {
   input->groupIs("g")->firstIs(1, "a");
   start(Kovx::asynchronous);
   sm->doDeleteAll();
-  EXPECT_EQ(rest(), Heard{"first 1: a -> None"});
+  EXPECT_EQ(rest(), Events{"first 1: a -> None"});
   EXPECT_TRUE(output->group().empty());
 }
 
@@ -159,10 +159,10 @@ TEST_F(MachineTest, KeepsItsOutputsWhenSwitchedOffOrDeleted) {
   group->firstIs(1, "b");
   sm->hasNotificationActiveIs(false);
   group->firstIs(2, "c");
-  EXPECT_EQ(rest(), Heard{});
+  EXPECT_EQ(rest(), Events{});
   sm.reset();
   group->firstIs(3, "d");
-  EXPECT_EQ(rest(), Heard{});
+  EXPECT_EQ(rest(), Events{});
   EXPECT_EQ(output->json(), left);
 }
 

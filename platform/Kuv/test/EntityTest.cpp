@@ -9,10 +9,10 @@
 namespace {
 using Kuv::Ptr, Kuv::String, Pelmo::make;
 
-std::vector<String> told;  // the actions of a test's state machines, in order
-void tell(String what) { told.push_back(std::move(what)); }
-std::vector<String> taken() { return std::exchange(told, {}); }
-using Told = std::vector<String>;
+std::vector<String> actions;  // the actions of a test's state machines, in order
+void record(String what) { actions.push_back(std::move(what)); }
+std::vector<String> taken() { return std::exchange(actions, {}); }
+using Actions = std::vector<String>;
 
 struct Entity : testing::Test {
   Entity() { taken(); }
@@ -53,15 +53,16 @@ TEST_F(Entity, HasOnlyItsDeclaredMembers) {
 
 TEST_F(Entity, NotifiesWatchersInsideTheSetterIfTheValueChanges) {
   auto const port = make<Port>();
-  auto const one = port->speedChanged().watch([&](int old) { tell(Kuv::format("{} to {}", old, port->speed())); });
-  auto const two = port->vlanChanged().watch([&](int vlan) { tell(Kuv::format("{} {}", vlan, port->vlanHas(vlan))); });
+  auto const one = port->speedChanged().watch([&](int old) { record(Kuv::format("{} to {}", old, port->speed())); });
+  auto const two =
+      port->vlanChanged().watch([&](int vlan) { record(Kuv::format("{} {}", vlan, port->vlanHas(vlan))); });
   port->speedIs(10);
   port->speedIs(10);
   port->vlanIs(5);
   port->vlanIs(5);
   port->vlanDel(6);
   port->vlanDel(5);
-  EXPECT_EQ(taken(), (Told{"0 to 10", "5 true", "5 false"}));
+  EXPECT_EQ(taken(), (Actions{"0 to 10", "5 true", "5 false"}));
   port->changesIs(~0U);
   EXPECT_EQ(port->changesInc(), 0U);
 }
@@ -71,9 +72,9 @@ TEST_F(Entity, WatchersAreCalledForNestedChangesAndSeeTheCurrentValue) {
   auto const first = port->speedChanged().watch([&] {
     if (port->speed() == 1) port->speedIs(2);
   });
-  auto const second = port->speedChanged().watch([&](int old) { tell(Kuv::format("{} to {}", old, port->speed())); });
+  auto const second = port->speedChanged().watch([&](int old) { record(Kuv::format("{} to {}", old, port->speed())); });
   port->speedIs(1);
-  EXPECT_EQ(taken(), (Told{"1 to 2", "0 to 2"}));
+  EXPECT_EQ(taken(), (Actions{"1 to 2", "0 to 2"}));
 }
 
 TEST_F(Entity, SkipsDroppedWatchersAndCallsNewOnesFromTheNextChangeOn) {
@@ -81,18 +82,18 @@ TEST_F(Entity, SkipsDroppedWatchersAndCallsNewOnesFromTheNextChangeOn) {
   Kuv::Watch second, third;
   auto const first = port->speedChanged().watch([&] {
     second = {};
-    if (port->speed() == 1) third = port->speedChanged().watch([] { tell("third"); });
+    if (port->speed() == 1) third = port->speedChanged().watch([] { record("third"); });
   });
-  second = port->speedChanged().watch([] { tell("second"); });
+  second = port->speedChanged().watch([] { record("second"); });
   port->speedIs(1);
-  EXPECT_EQ(taken(), Told{});
+  EXPECT_EQ(taken(), Actions{});
   port->speedIs(2);
-  EXPECT_EQ(taken(), Told{"third"});
+  EXPECT_EQ(taken(), Actions{"third"});
 
   auto const last = port->changesChanged().watch([&] { port = nullptr; });
-  auto const never = port->changesChanged().watch([] { tell("of an entity that has gone"); });
+  auto const never = port->changesChanged().watch([] { record("of an entity that has gone"); });
   port->changesIs(1);
-  EXPECT_EQ(taken(), Told{});
+  EXPECT_EQ(taken(), Actions{});
 }
 
 TEST_F(Entity, AWalkSurvivesEveryChange) {
@@ -214,13 +215,13 @@ struct Counter : Kuv::StateMachine {
   Inputs in;
   explicit Counter(Inputs inputs) : in(std::move(inputs)) {
     watch(in.port, &Port::speedChanged, &Counter::handleSpeed);
-    tell("made " + in.name);
+    record("made " + in.name);
     if (in.name == "broken") throw std::runtime_error("as asked");
   }
-  ~Counter() override { tell("gone " + in.name); }
-  void handleDestruction() override { tell("end " + in.name); }
+  ~Counter() override { record("gone " + in.name); }
+  void handleDestruction() override { record("end " + in.name); }
   void handleSpeed() {
-    tell(in.name);
+    record(in.name);
     if (in.act) in.act(*this);
   }
   KUV_CHILD(Counter, first)
@@ -238,7 +239,7 @@ struct Follower : Kuv::StateMachine {
     follow();
   }
   void follow() {
-    watch(in.port, &Port::speedChanged, [this] { tell(Kuv::format("speed {}", in.port->speed())); });
+    watch(in.port, &Port::speedChanged, [this] { record(Kuv::format("speed {}", in.port->speed())); });
   }
 };
 struct Owner : Kuv::Entity {
@@ -252,18 +253,18 @@ TEST_F(StateMachine, MayDeleteItselfOrItsOwnerInItsHandler) {
   auto owner = make<Owner>();
   owner->counterIs({port, "self", [&](Counter& self) {
                       owner->counterDel();
-                      tell(self.in.name + " goes on");
+                      record(self.in.name + " goes on");
                     }});
   port->speedIs(1);
-  EXPECT_EQ(taken(), (Told{"made self", "self", "end self", "self goes on", "gone self"}));
+  EXPECT_EQ(taken(), (Actions{"made self", "self", "end self", "self goes on", "gone self"}));
 
   owner->counterIs({port, "child", [&](Counter& self) {
                       owner = nullptr;
-                      tell(self.parent()->path());
+                      record(self.parent()->path());
                     }});
   port->speedIs(2);
   port->speedIs(3);
-  EXPECT_EQ(taken(), (Told{"made child", "child", "/", "end child", "gone child"}));
+  EXPECT_EQ(taken(), (Actions{"made child", "child", "/", "end child", "gone child"}));
 }
 
 TEST_F(StateMachine, IsSilentWhileItOrItsOwnerIsOff) {
@@ -278,12 +279,12 @@ TEST_F(StateMachine, IsSilentWhileItOrItsOwnerIsOff) {
   outer->hasNotificationActiveIs(false);
   port->speedIs(2);
   outer->hasNotificationActiveIs(true);
-  EXPECT_EQ(taken(), Told{});
+  EXPECT_EQ(taken(), Actions{});
   port->speedIs(3);
-  EXPECT_EQ(taken(), Told{"inner"});
+  EXPECT_EQ(taken(), Actions{"inner"});
   owner->counterDel();
   port->speedIs(4);
-  EXPECT_EQ(taken(), (Told{"end outer", "end inner"}));
+  EXPECT_EQ(taken(), (Actions{"end outer", "end inner"}));
 }
 
 TEST_F(StateMachine, AThrowingHandlerDoesNotAffectOthers) {
@@ -293,7 +294,7 @@ TEST_F(StateMachine, AThrowingHandlerDoesNotAffectOthers) {
   owner->counterIs({port, "thrower", [](Counter&) { REQUIRE(false, "speed {} refused", 1); }});
   owner->countersIs(1, {.port = port, .name = "next"});
   port->speedIs(1);
-  EXPECT_EQ(taken(), (Told{"made thrower", "made next", "thrower", "next"}));
+  EXPECT_EQ(taken(), (Actions{"made thrower", "made next", "thrower", "next"}));
   ASSERT_EQ(trace.records.size(), 1U);
   EXPECT_EQ(trace.records[0].text, "/counter: speed 1 refused");
 
@@ -301,7 +302,7 @@ TEST_F(StateMachine, AThrowingHandlerDoesNotAffectOthers) {
   EXPECT_FALSE(owner->countersHas(2));
   taken();
   port->speedIs(2);
-  EXPECT_EQ(taken(), (Told{"thrower", "next"}));
+  EXPECT_EQ(taken(), (Actions{"thrower", "next"}));
 }
 
 TEST_F(StateMachine, IsKeptReplacedOrGivenNewInputs) {
@@ -309,16 +310,16 @@ TEST_F(StateMachine, IsKeptReplacedOrGivenNewInputs) {
   auto const owner = make<Owner>();
   auto const kept = owner->counterIs({port, "a"});
   EXPECT_EQ(owner->counterIs({port, "a"}), kept);
-  auto const told = owner->counterChanged().watch([](Ptr<Counter> const& old) { tell(old ? "out" : "in"); });
+  auto const actions = owner->counterChanged().watch([](Ptr<Counter> const& old) { record(old ? "out" : "in"); });
   owner->counterIs({port, "b"});
-  EXPECT_EQ(taken(), (Told{"made a", "end a", "out", "made b", "in"}));
+  EXPECT_EQ(taken(), (Actions{"made a", "end a", "out", "made b", "in"}));
 
   auto const follower = owner->followerIs({port});
   EXPECT_EQ(owner->followerIs({other}), follower);
   port->speedIs(1);
   taken();
   other->speedIs(2);
-  EXPECT_EQ(taken(), Told{"speed 2"});
+  EXPECT_EQ(taken(), Actions{"speed 2"});
 }
 
 TEST_F(StateMachine, EndsBeforeItsOwnerIsDestroyedLastDeclaredFirst) {
@@ -329,7 +330,7 @@ TEST_F(StateMachine, EndsBeforeItsOwnerIsDestroyedLastDeclaredFirst) {
   outer->secondIs({nullptr, "second"});
   taken();
   owner = nullptr;
-  EXPECT_EQ(taken(), (Told{"end one", "end outer", "end second", "end first", "gone one"}));
+  EXPECT_EQ(taken(), (Actions{"end one", "end outer", "end second", "end first", "gone one"}));
   EXPECT_EQ(outer->parent(), nullptr);
   EXPECT_FALSE(outer->firstIs({nullptr, "late"})->hasNotificationActive());
   taken();

@@ -122,12 +122,12 @@ TEST(Builder, MirrorsEveryChangeOfItsTable) {
   EXPECT_TRUE(builder->outputState()->ready());
   EXPECT_EQ(trie->longestMatch(route), IpGenPrefix(route));
 
-  std::vector<IpGenPrefix> told;
-  auto const watch = trie->changedRouteChanged().watch([&](IpGenPrefix const& prefix) { told.push_back(prefix); });
+  std::vector<IpGenPrefix> changed;
+  auto const watch = trie->changedRouteChanged().watch([&](IpGenPrefix const& prefix) { changed.push_back(prefix); });
   table->routeIs({route, {IntfId("Ethernet2")}});
   table->routeIs({route, {IntfId("Ethernet1"), IntfId("Ethernet2")}});
   table->routeDel(route);
-  EXPECT_EQ(told, std::vector<IpGenPrefix>(3, route));
+  EXPECT_EQ(changed, std::vector<IpGenPrefix>(3, route));
 
   table->routeIs({route, {}});
   auto const second = Pelmo::make<ConnectedAndUnderRouteStatus>();

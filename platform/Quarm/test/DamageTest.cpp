@@ -99,9 +99,9 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
   std::fstream(file).seekp(static_cast<std::streamoff>(size / 2)).write(String(8192, 'x').data(), 8192);
 
   int lacks = 0;
-  std::set<std::uint64_t> told;
+  std::set<std::uint64_t> notified;
   Kuv::Watch const watches[] = {tables->fec_.incomplete().watch([&] { ++lacks; }),
-                                tables->fecChanged().watch([&](std::uint64_t id) { told.insert(id); })};
+                                tables->fecChanged().watch([&](std::uint64_t id) { notified.insert(id); })};
   Pelmo::TraceCapture traces;
   std::size_t unreadable = 0, left = 0;
   for (std::uint64_t id = 0; id < rows; ++id) {
@@ -116,7 +116,7 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
   EXPECT_EQ(tables->fec().size(), left);
   // The writer writes all rows again or deletes them, and the watchers are called for each row that was lost.
   for (std::uint64_t id = 0; id < rows; ++id) id % 2 ? void(tables->fecDel(id)) : void(tables->fecIs(rowOf(id)));
-  EXPECT_GE(told.size(), rows - left);
+  EXPECT_GE(notified.size(), rows - left);
   for (std::uint64_t id = 0; id < rows; id += 2) EXPECT_EQ(reader()->fec(id), rowOf(id));
   EXPECT_EQ(reader()->fec().size(), rows / 2);
 }

@@ -174,7 +174,7 @@ TEST(Killed, AWatcherCanKeepACopyOfTheTable) {
 
     std::map<std::uint64_t, Fec> wanted;
     for (auto const& [id, fec] : tablesAt(directory, 0)->fec()) wanted.emplace(id, fec);
-    ASSERT_TRUE(comes([&] { return first.rows == wanted && later.rows == wanted; })) << "round " << round;
+    ASSERT_TRUE(eventually([&] { return first.rows == wanted && later.rows == wanted; })) << "round " << round;
   }
 }
 

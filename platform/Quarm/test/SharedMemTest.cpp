@@ -36,12 +36,12 @@ struct SharedMem : testing::Test {
   Ptr<EntityManager> const other = Pelmo::make<EntityManager>(directory.path);
 };
 
-struct Told {
-  explicit Told(Ptr<Tables> const& tables)
+struct Notices {
+  explicit Notices(Ptr<Tables> const& tables)
       : watch(tables->hostChanged().watch([this](HostKey const& key) { keys.push_back(key.address); })) {}
   // Waits until the watcher has been called for the key `last`. Returns all keys for which it was called, sorted.
   std::vector<std::uint32_t> until(std::uint32_t last) {
-    EXPECT_TRUE(comes([&] { return std::count(keys.begin(), keys.end(), last) > 0; }));
+    EXPECT_TRUE(eventually([&] { return std::count(keys.begin(), keys.end(), last) > 0; }));
     auto all = std::exchange(keys, {});
     std::sort(all.begin(), all.end());
     return all;
@@ -56,17 +56,17 @@ TEST_F(SharedMem, AMountedTableGetsItsRowsWhenTheWriterStarts) {
   ASSERT_TRUE(reader);
   EXPECT_EQ(reader->name(), "table");
   EXPECT_TRUE(reader->host().empty());
-  Told told(reader);
+  Notices notices(reader);
 
   auto const writer = mount(other, "a/table", writing());
   ASSERT_TRUE(writer->hostIs({{0, 1}, 10}));
   EXPECT_EQ(reader->host({0, 1}).value, 10u);  // readable at once
-  EXPECT_TRUE(told.keys.empty());              // but the watcher is called later
+  EXPECT_TRUE(notices.keys.empty());           // but the watcher is called later
   for (std::uint32_t i = 2; i < 3000; ++i) writer->hostIs({{0, i}, i});
-  auto const all = told.until(2999).size();
+  auto const all = notices.until(2999).size();
   EXPECT_LE(all, 2999u);
-  EXPECT_TRUE(comes([&] { return all + told.keys.size() == 2999; }));
-  told.keys.clear();
+  EXPECT_TRUE(eventually([&] { return all + notices.keys.size() == 2999; }));
+  notices.keys.clear();
 
   writer->hostDel({0, 5});
   writer->hostIs({{0, 6}, 1});
@@ -74,22 +74,22 @@ TEST_F(SharedMem, AMountedTableGetsItsRowsWhenTheWriterStarts) {
   writer->hostIs({{0, 7}, 8});
   writer->hostIs({{0, 7}, 7});  // the old value again
   writer->hostIs({{0, 9000}, 1});
-  EXPECT_EQ(told.until(9000), (Keys{5, 6, 9000}));
+  EXPECT_EQ(notices.until(9000), (Keys{5, 6, 9000}));
   EXPECT_FALSE(reader->hostIs({{0, 1}, 11}));
   EXPECT_EQ(writer->host({0, 1}).value, 10u);
 }
 
 TEST_F(SharedMem, WatchersAreCalledForAtMostAThousandKeysInATurn) {
   auto const reader = mount(mine, "table", reading());
-  Told told(reader);
+  Notices notices(reader);
   auto const writer = mount(other, "table", writing());
   for (std::uint32_t i = 0; i < 5000; ++i) writer->hostIs({{0, i}, 1});
   std::size_t before = 0;
-  EXPECT_TRUE(comes([&] {
-    EXPECT_LE(told.keys.size() - before, 1000u);
-    before = told.keys.size();
+  EXPECT_TRUE(eventually([&] {
+    EXPECT_LE(notices.keys.size() - before, 1000u);
+    before = notices.keys.size();
     writer->hostIs({{0, 0}, before});  // another change in every turn
-    return std::set(told.keys.begin(), told.keys.end()).size() == 5000;
+    return std::set(notices.keys.begin(), notices.keys.end()).size() == 5000;
   }));
 }
 
@@ -99,7 +99,7 @@ TEST_F(SharedMem, TheWatcherIsCalledForARowThatWasReadBefore) {
   auto const reader = mount(mine, "table", reading());
   auto const writer = mount(other, "table", writing());
   writer->hostIs({{0, 1}, 1});
-  Told told(reader);
+  Notices notices(reader);
   writer->hostIs({{0, 1}, 2});
   EXPECT_EQ(reader->host({0, 1}).value, 2u);
   writer->hostIs({{0, 1}, 1});
@@ -110,12 +110,12 @@ TEST_F(SharedMem, TheWatcherIsCalledForARowThatWasReadBefore) {
   EXPECT_FALSE(reader->hostHas({0, 1}));
   writer->hostIs({{0, 1}, 1});
   writer->hostIs({{0, 3}, 1});
-  EXPECT_EQ(told.until(3), (Keys{1, 2, 3}));
+  EXPECT_EQ(notices.until(3), (Keys{1, 2, 3}));
 }
 
 TEST_F(SharedMem, ATableBeginsSmallAndGrowsUnderItsReaders) {
   auto const reader = mount(mine, "table", reading());
-  Told told(reader);
+  Notices notices(reader);
   auto const writer = mount(other, "table", {.write = true});
   writer->hostIs({{0, 0}, 0});
   std::uintmax_t size = 0;
@@ -134,8 +134,8 @@ TEST_F(SharedMem, ATableBeginsSmallAndGrowsUnderItsReaders) {
     ++walk;
   }
   EXPECT_GT(walked.size(), 100u);
-  EXPECT_TRUE(comes([&] { return told.keys.size() >= rows; }));
-  EXPECT_EQ(std::set(told.keys.begin(), told.keys.end()).size(), rows);
+  EXPECT_TRUE(eventually([&] { return notices.keys.size() >= rows; }));
+  EXPECT_EQ(std::set(notices.keys.begin(), notices.keys.end()).size(), rows);
   EXPECT_EQ(reader->host().size(), rows);
 }
 
@@ -146,7 +146,7 @@ TEST_F(SharedMem, AReaderWithoutAFreeDescriptorTriesAgain) {
   writer->hostIs({{0, 1}, 1});
   mount(other, "late", {.write = true})->hostIs({{0, 2}, 1});
   ASSERT_TRUE(reader->hostHas({0, 1}));
-  Told told(reader);
+  Notices notices(reader);
   for (std::uint32_t i = 2; i < 1000; ++i) writer->hostIs({{0, i}, i});
   writer->hostDel({0, 1});
 
@@ -154,13 +154,13 @@ TEST_F(SharedMem, AReaderWithoutAFreeDescriptorTriesAgain) {
   getrlimit(RLIMIT_NOFILE, &all);
   rlimit const none{0, all.rlim_max};
   setrlimit(RLIMIT_NOFILE, &none);
-  Told toldLate(mount(mine, "late", reading()));
+  Notices lateNotices(mount(mine, "late", reading()));
   Kuv::activityManager().pass(10);
   setrlimit(RLIMIT_NOFILE, &all);
-  EXPECT_EQ(told.keys, Keys());
+  EXPECT_EQ(notices.keys, Keys());
   Kuv::activityManager().pass(10);
-  EXPECT_GT(std::count(told.keys.begin(), told.keys.end(), 1), 0);
-  EXPECT_EQ(toldLate.keys, Keys{2});
+  EXPECT_GT(std::count(notices.keys.begin(), notices.keys.end(), 1), 0);
+  EXPECT_EQ(lateNotices.keys, Keys{2});
 }
 
 // writeAgain() is called as soon as there is room for the write that failed. Then all writers write their rows again.
@@ -169,16 +169,16 @@ TEST_F(SharedMem, WritersCanWriteAgainOnceMemoryIsFree) {
   {
     auto const manager = Pelmo::make<EntityManager>(directory.path);
     auto const table = mount(manager, "table", {.write = true});
-    int told = 0;
-    auto const watch = manager->writeAgain().watch([&] { ++told; });
+    int notices = 0;
+    auto const watch = manager->writeAgain().watch([&] { ++notices; });
     std::ofstream(directory.path + "/other") << String(900'000, 'x') << std::flush;
     std::uint32_t i = 0;
     while (table->hostIs({{0, i}, i})) ++i;
     Kuv::activityManager().pass(100);
-    EXPECT_EQ(told, 0);
+    EXPECT_EQ(notices, 0);
     std::filesystem::remove(directory.path + "/other");
     Kuv::activityManager().pass(100);
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(notices, 1);
     EXPECT_TRUE(table->hostIs({{0, i}, i}));
   }
   EXPECT_EQ(umount(directory.path.c_str()), 0);
@@ -189,7 +189,7 @@ TEST_F(SharedMem, CallsWatchersEvenIfANoticeIsLost) {
   auto const reader = mount(mine, "table", reading());
   auto const writer = mount(other, "table", writing());
   writer->hostIs({{0, 1}, 1});
-  Told told(reader);
+  Notices notices(reader);
   Kuv::activityManager().pass(10);
   int most = 0;
   std::ifstream("/proc/sys/fs/inotify/max_queued_events") >> most;
@@ -199,7 +199,7 @@ TEST_F(SharedMem, CallsWatchersEvenIfANoticeIsLost) {
   });
   flood.timeMinIs(0);
   writer->hostIs({{0, 2}, 1});
-  EXPECT_EQ(told.until(2), Keys{2});
+  EXPECT_EQ(notices.until(2), Keys{2});
 }
 
 TEST_F(SharedMem, ARestartOfTheWriterCallsNoWatcher) {
@@ -207,7 +207,7 @@ TEST_F(SharedMem, ARestartOfTheWriterCallsNoWatcher) {
   mount(other, "table", writing());
   auto writer = mount(other, "table", writing());
   for (std::uint32_t i = 0; i < 500; ++i) writer->hostIs({{0, i}, i});
-  Told told(reader);
+  Notices notices(reader);
   for (std::uint32_t const capacity : {1000, 100'000, 200}) {  // the file stays, or is replaced by a larger one
     other->doUnmount("table");
     other->doUnmount("table");
@@ -217,21 +217,21 @@ TEST_F(SharedMem, ARestartOfTheWriterCallsNoWatcher) {
     EXPECT_EQ(reader->host().size(), 500u);
     writer->hostIs({{0, 3}, capacity});
     writer->hostIs({{0, 1000}, capacity});
-    EXPECT_EQ(told.until(1000), (Keys{3, 1000})) << capacity;
+    EXPECT_EQ(notices.until(1000), (Keys{3, 1000})) << capacity;
     EXPECT_EQ(reader->host({0, 3}).value, capacity);
     writer->hostDel({0, 1000});
-    EXPECT_EQ(told.until(1000), Keys{1000});
+    EXPECT_EQ(notices.until(1000), Keys{1000});
   }
 }
 
 TEST_F(SharedMem, KnowsWhetherWatchersHaveYetToBeCalled) {
   auto const table = mount(mine, "table", reading());
-  Told told(table);
+  Notices notices(table);
   std::uint32_t last = 0;
   auto const expectOutstanding = [&](char const* change) {
     EXPECT_FALSE(table->host_.allDelivered()) << change;
-    told.until(last);
-    EXPECT_TRUE(comes([&] { return table->host_.allDelivered(); })) << change;
+    notices.until(last);
+    EXPECT_TRUE(eventually([&] { return table->host_.allDelivered(); })) << change;
   };
   EXPECT_TRUE(table->host_.allDelivered());
   mount(other, "table", writing())->hostIs({{0, ++last}, 1});
@@ -313,11 +313,11 @@ TEST_F(SharedMem, ReadersCannotLockOutWriters) {
 TEST_F(SharedMem, ABootRemovesEveryTable) {
   auto const reader = mount(mine, "table", reading());
   mount(other, "table", writing())->hostIs({{0, 1}, 1});
-  Told told(reader);
+  Notices notices(reader);
   other->doUnmount("table");
   other->clear();
   EXPECT_FALSE(reader->hostHas({0, 1}));
-  EXPECT_EQ(told.until(1), Keys{1});
+  EXPECT_EQ(notices.until(1), Keys{1});
   EXPECT_THROW(mine->clear(), Kuv::Errno);  // the other manager has locked the directory
   other->clear();
 }
@@ -326,7 +326,7 @@ TEST_F(SharedMem, MountsAreCounted) {
   mount(other, "table", writing())->hostIs({{0, 1}, 1});
   auto const reader = mount(mine, "table", reading());
   EXPECT_EQ(mount(mine, "table", reading()), reader);
-  Told told(reader);
+  Notices notices(reader);
   {
     Pelmo::TraceCapture traces;
     EXPECT_FALSE(mine->doMount("table", "Kuv::Dir", reading()));
@@ -342,22 +342,22 @@ TEST_F(SharedMem, MountsAreCounted) {
   EXPECT_EQ(reader->host({0, 1}).value, 2u);
   auto const again = mount(mine, "table", reading());
   EXPECT_NE(again, reader);
-  Told toldAgain(again);
+  Notices newNotices(again);
   boost::dynamic_pointer_cast<Tables>(other->getEntity("table"))->hostIs({{0, 1}, 3});
-  EXPECT_EQ(toldAgain.until(1), Keys{1});
-  EXPECT_TRUE(told.keys.empty());
+  EXPECT_EQ(newNotices.until(1), Keys{1});
+  EXPECT_TRUE(notices.keys.empty());
 }
 
 TEST_F(SharedMem, AReaderBecomesTheWriterInPlace) {
   mount(other, "table", writing())->hostIs({{0, 1}, 1});
   auto const table = mount(mine, "table", reading());
-  Told told(table);
+  Notices notices(table);
   boost::dynamic_pointer_cast<Tables>(other->getEntity("table"))->hostIs({{0, 2}, 1});
   other->doUnmount("table");
   EXPECT_EQ(mount(mine, "table", writing()), table);
   EXPECT_TRUE(table->hostIs({{0, 3}, 1}));
-  EXPECT_EQ(told.keys, Keys{3});           // called before hostIs returns
-  EXPECT_EQ(told.until(2), (Keys{2, 3}));  // the other writer's last change is not lost
+  EXPECT_EQ(notices.keys, Keys{3});           // called before hostIs returns
+  EXPECT_EQ(notices.until(2), (Keys{2, 3}));  // the other writer's last change is not lost
 }
 
 TEST_F(SharedMem, EveryPathHasItsOwnFiles) {

@@ -97,7 +97,7 @@ class Process {
 };
 
 // Runs the event loop until the condition holds. Fails if this takes too long.
-template <class Holds> testing::AssertionResult comes(Holds holds) {
+template <class Holds> testing::AssertionResult eventually(Holds holds) {
   auto const end = Kuv::System::currentTime() + 20;
   while (!holds()) {
     if (Kuv::System::currentTime() > end)

@@ -28,9 +28,9 @@ void ArpAgentSm::registerShowCommand() {
 
 void ArpAgentSm::handleArpRefreshMaxNetlinksPerSec() {
   auto& limit = *in.arpRefreshRateLimit;
-  U32 const most = in.arpConfig->arpRefreshMaxNetlinksPerSec();
-  TRACE(6, "previous limit was {} and new limit is {}", limit.sentRateLimitMax(), most);
-  limit.sentRateLimitMaxIs(most);
+  U32 const maximum = in.arpConfig->arpRefreshMaxNetlinksPerSec();
+  TRACE(6, "previous limit was {} and new limit is {}", limit.sentRateLimitMax(), maximum);
+  limit.sentRateLimitMaxIs(maximum);
 }
 
 // ---- what the agent builds

@@ -44,11 +44,11 @@ void RedundancySm::handleArpReplication() {
 }
 
 void RedundancySm::handleRedundancyMode() {
-  runModeIs();
+  updateRunMode();
   handleArpReplication();
 }
 
-void RedundancySm::runModeIs() {
+void RedundancySm::updateRunMode() {
   using Mode = AgentRunMode::Mode;
   auto const protocol = in.redundancyStatus->protocol();
   auto const mode = in.redundancyStatus->mode();

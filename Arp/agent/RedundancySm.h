@@ -40,7 +40,7 @@ class RedundancySm : public Kuv::StateMachine {
   void handleDestruction() override;
   void follow();
   void handleRequester(Kuv::String const& name, Kuv::Ptr<FileReplication::RequesterStatus> const& old);
-  void runModeIs();
+  void updateRunMode();
 };
 
 }  // namespace Arp

@@ -23,8 +23,8 @@ bool isDeviceName(String const& name) {
 }
 }  // namespace
 
-ArpKernelIntfSm::ArpKernelIntfSm(Inputs inputs) : in(std::move(inputs)), clock_(in.clock) {
-  watch(&clock_, &Kuv::Alarm::due, &ArpKernelIntfSm::handleTime);
+ArpKernelIntfSm::ArpKernelIntfSm(Inputs inputs) : in(std::move(inputs)), alarm_(in.clock) {
+  watch(&alarm_, &Kuv::Alarm::due, &ArpKernelIntfSm::handleTime);
   watch(in.arpCommonData, &Arp::CommonData::kernelVrfIntfStatusDirChanged,
         &ArpKernelIntfSm::handleKernelVrfIntfStatusDir);
   watch(in.arpConfig, &Arp::Config::proxyMaxDelayChanged, &ArpKernelIntfSm::handleProxyMaxDelay);
@@ -83,7 +83,7 @@ void ArpKernelIntfSm::handleProxyMaxDelay() {
 void ArpKernelIntfSm::doBacklogAdd(IntfId intfId, String const& vrfName) {
   TRACE(8, "add {} in vrf {}", intfId, vrfName);
   backlogIs({intfId, vrfName});
-  clock_.timeMinIs(0);
+  alarm_.timeMinIs(0);
 }
 
 void ArpKernelIntfSm::doBacklogDel(IntfId intfId, String const& vrfName) {
@@ -108,7 +108,7 @@ void ArpKernelIntfSm::handleTime() {
     if (processed && Kuv::System::currentTime() > deadline) {
       bookmarkIs(key);
       yieldBeforeFinishingCountInc();
-      clock_.timeMinIs(backlogDelay());
+      alarm_.timeMinIs(backlogDelay());
       break;
     }
     doBacklogProcess(key);
@@ -122,8 +122,8 @@ void ArpKernelIntfSm::handleTime() {
 void ArpKernelIntfSm::doBacklogProcess(IntfVrfName const& key) {
   auto const& [intf, vrf] = key;
   TRACE(8, "process {} in vrf {}", intf, vrf);
-  auto const following = kernelVrfIntfStatusDir(vrf);
-  auto const devices = following ? following->devices() : nullptr;
+  auto const vrfDevices = kernelVrfIntfStatusDir(vrf);
+  auto const devices = vrfDevices ? vrfDevices->devices() : nullptr;
   auto const vrfName = VrfName::fromText(vrf);
   auto const status = vrfName && in.allVrfStatusLocal ? in.allVrfStatusLocal->vrf(*vrfName) : nullptr;
   bool const isDefault = vrf == "default";

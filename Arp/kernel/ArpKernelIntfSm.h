@@ -115,7 +115,7 @@ class ArpKernelIntfSm : public Kuv::StateMachine {
   void handleIp6Intf(IntfId intfId);
   void writeDevice(String const& device);
 
-  Kuv::Alarm clock_;
+  Kuv::Alarm alarm_;
 };
 
 }  // namespace ArpKernel

@@ -47,9 +47,9 @@ void ArpManagerBase::settleSomeOf(Dependent const& dependent) {
   auto const& [fecId, first] = dependent;
   auto const list = adjacencyToPrefix(fecId);
   if (!list) return;
-  int some = batchSize();
+  int remaining = batchSize();
   for (auto const& [prefix, addresses] : list->prefix().from(first)) {
-    if (some-- == 0) return void(changedFecIs({fecId, prefix}));
+    if (remaining-- == 0) return void(changedFecIs({fecId, prefix}));
     TRACE(6, "fecId {} prefix {} count {}", fecId, prefix, addresses);
     settleBelowLater(prefix);
   }
@@ -58,11 +58,11 @@ void ArpManagerBase::settleSomeOf(Dependent const& dependent) {
 // Skips addresses that are filed under a more specific route. The null prefix covers all addresses.
 void ArpManagerBase::settleSomeBelow(Below const& below) {
   auto const& [prefix, first] = below;
-  int some = batchSize();
-  for (auto const& [addr, there] : place().from(first)) {
+  int remaining = batchSize();
+  for (auto const& [addr, current] : place().from(first)) {
     if (!prefix.isNullPrefix() && !prefix.contains(addr)) return;
-    if (some-- == 0) return void(unsettledBelowIs({prefix, addr}));
-    if (there.prefix.len() <= prefix.len()) settleLater(addr);
+    if (remaining-- == 0) return void(unsettledBelowIs({prefix, addr}));
+    if (current.prefix.len() <= prefix.len()) settleLater(addr);
   }
 }
 
@@ -101,8 +101,8 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
 
   auto const before = place(addr);
   if (now != before) {
-    follow(now, addr, 1);
-    follow(before, addr, -1);
+    countDependencies(now, addr, 1);
+    countDependencies(before, addr, -1);
   }
   isInUse ? placeIs(addr, now) : void(placeDel(addr));
   auto& sets = *fib.neighborsPerPrefix;
@@ -114,11 +114,11 @@ void ArpManagerBase::file(IpGenAddr const& addr, Place now, Intfs const& publish
       set->ipIs(ip);
     }
   }
-  if (auto const left = sets.ipsForPrefix(before.prefix)) {
+  if (auto const oldSet = sets.ipsForPrefix(before.prefix)) {
     eachEntry(before.prefix, addr, [&](IntfIp const& ip) {
-      if (now.prefix != before.prefix || std::find(ips.begin(), ips.end(), ip) == ips.end()) left->ipDel(ip);
+      if (now.prefix != before.prefix || std::find(ips.begin(), ips.end(), ip) == ips.end()) oldSet->ipDel(ip);
     });
-    if (left->ip().empty()) sets.ipsForPrefixDel(before.prefix);
+    if (oldSet->ip().empty()) sets.ipsForPrefixDel(before.prefix);
   }
   // Neighbours that aren't in the neighbour table yet are reported when they are written to it.
   for (auto const intfId : moved) {
@@ -154,12 +154,12 @@ void ArpManagerBase::getIntfsForPrefixList(PrefixList& list) const {
   for (auto const& via : makeArpFec(fec).vias) list.intfIs(via.intfId);
 }
 
-void ArpManagerBase::follow(Place const& place, IpGenAddr const& addr, int by) {
-  dependsOn(place.fecId, place.prefix, by);
-  dependsOn(place.tunnelFecId, IpGenPrefix(addr), by);
+void ArpManagerBase::countDependencies(Place const& place, IpGenAddr const& addr, int by) {
+  countDependency(place.fecId, place.prefix, by);
+  countDependency(place.tunnelFecId, IpGenPrefix(addr), by);
 }
 
-void ArpManagerBase::dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by) {
+void ArpManagerBase::countDependency(FecId const& fecId, IpGenPrefix const& prefix, int by) {
   if (fecId == FecId()) return;
   bool const known = adjacencyToPrefixHas(fecId);
   auto const list = adjacencyToPrefixIs(fecId);

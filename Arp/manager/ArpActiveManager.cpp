@@ -36,7 +36,7 @@ ArpActiveManager::ArpActiveManager(ManagerInputs manager, ActiveManagerInputs in
     if (intfStatus->entry().empty()) status->afIntfDel(af, intfId);
     followInputStatus(intfId);
     for (auto const& [addr, entry] : intfStatus->entry()) {
-      permanentStatusAre(addr, intfId, entry.type != ArpType::dynamic());
+      updatePermanentStatus(addr, intfId, entry.type != ArpType::dynamic());
       if (entry.type == ArpType::dynamic() && !(config && config->fromIpIntfId(addr, intfId).type == entry.type))
         deleteInputStatusEntry(addr, intfId);  // it is no longer configured as a learned neighbour
     }
@@ -202,7 +202,7 @@ void ArpActiveManager::followInputStatus(IntfId intfId) {
         [this, intfId](IpGenAddr const& addr) { handleInputStatusEntry(intfId, addr); });
 }
 
-void ArpActiveManager::permanentStatusAre(IpGenAddr const& addr, IntfId intfId, bool permanent) {
+void ArpActiveManager::updatePermanentStatus(IpGenAddr const& addr, IntfId intfId, bool permanent) {
   permanent ? permanentStatusIs({addr, intfId}) : void(permanentStatusDel({addr, intfId}));
 }
 
@@ -216,7 +216,7 @@ void ArpActiveManager::handleInputStatusEntry(IntfId intfId, IpGenAddr const& ad
   TRACE(8, "vrf {} neighbor {} on {}", vrfName(), addr, intfId);
   auto const entry = inputStatusEntry(addr, intfId);
   bool const permanent = entry && entry->type != ArpType::dynamic();
-  permanentStatusAre(addr, intfId, permanent);
+  updatePermanentStatus(addr, intfId, permanent);
   if (permanent) {
     pendingCodef()->delPendingNeighbor(addr, intfId);
   } else {

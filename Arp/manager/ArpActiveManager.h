@@ -176,7 +176,7 @@ class ArpActiveManager : public ArpManagerCommon {
   bool maybeAddBackStaticNeighbor(IpGenAddr const& addr, IntfId intfId);
   void withdraw(IpGenAddr const& addr, IntfId intfId) override;  // from the neighbour table
   void announceAgain(IpGenAddr const& addr, IntfId intfId);      // only if it is already published
-  bool installsFirst(IpGenAddr const& addr, IntfId intfId);      // true: it is configured, and was installed only now
+  bool installIfMissing(IpGenAddr const& addr, IntfId intfId);   // true: it is configured, and was installed only now
   void resolveArpOnInterfaces(Intfs const& intfs, IpGenAddr const& addr);
   Kuv::Optional<InputConfigEntry> permanentConfig(IpGenAddr const& addr, IntfId intfId) const;
   bool isConfiguredPermanent(IpGenAddr const& addr, IntfId intfId) const;
@@ -219,7 +219,7 @@ class ArpActiveManager : public ArpManagerCommon {
   void handleInputStatusIntf(IntfId const& intfId, Ptr<InputStatusIntf> const& old);
   void followInputStatus(IntfId intfId);
   void handleInputStatusEntry(IntfId intfId, IpGenAddr const& addr);
-  void permanentStatusAre(IpGenAddr const& addr, IntfId intfId, bool permanent);
+  void updatePermanentStatus(IpGenAddr const& addr, IntfId intfId, bool permanent);
 
   char const* const name_;
   Kuv::Alarm retry_;

@@ -92,7 +92,7 @@ void ArpManagerBase::settleConfigured(IpGenAddr const& addr, Adjacency const& at
 }
 
 bool ArpManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
-  if (installsFirst(addr, intfId)) return true;
+  if (installIfMissing(addr, intfId)) return true;
   if (!fibCheck()) return quarmedArpEntryIs(addr, intfId);
   auto const at = adjacencyOf(addr);
   switch (verdict(addr, intfId, at)) {
@@ -290,16 +290,17 @@ template <class Family> void AdjacencyManager<Family>::handleFibNexthop(IpGenAdd
 // ---- virtual addresses, which are ignored while they are installed as receive routes
 
 template <class Family> void AdjacencyManager<Family>::followVirtualIps() {
-  auto const enabled = [this] { return !fib.virtualIpAsReceiveRoute->enabled(); };
+  auto const virtualIpsApply = [this] { return !fib.virtualIpAsReceiveRoute->enabled(); };
   if constexpr (Family::af == Kovnet::ipv4()) {
-    watch(in.virtualIps, &MasksForVirtualIp::entryChanged, [this, enabled](IpGenAddr const& addr, U32 masks) {
-      handleVirtualIp(addr, enabled() && masks, isVirtual(addr));
+    watch(in.virtualIps, &MasksForVirtualIp::entryChanged, [this, virtualIpsApply](IpGenAddr const& addr, U32 masks) {
+      handleVirtualIp(addr, virtualIpsApply() && masks, isVirtual(addr));
     });
   } else {
     using Ips = VirtualIp::VirtualIp6Status;
     watch(in.virtualIps, &Ips::virtualIpChanged,
-          [this, enabled](VirtualIp::VrfIpPair const& ip, Ptr<VirtualIp::VirtualIp6IntfStatus> const& old) {
-            if (ip.vrfName == vrfName()) handleVirtualIp(ip.ipGenAddr, enabled() && old, isVirtual(ip.ipGenAddr));
+          [this, virtualIpsApply](VirtualIp::VrfIpPair const& ip, Ptr<VirtualIp::VirtualIp6IntfStatus> const& old) {
+            if (ip.vrfName == vrfName())
+              handleVirtualIp(ip.ipGenAddr, virtualIpsApply() && old, isVirtual(ip.ipGenAddr));
           });
   }
   watch(fib.virtualIpAsReceiveRoute, &VirtualIpAsReceiveRoute::enabledChanged,

@@ -145,8 +145,8 @@ class ArpManagerBase : public ArpActiveManager {
   void deleteLearned(IpGenAddr const& addr);
   void settleSomeBelow(Below const& below) override;
   void getIntfsForPrefixList(PrefixList& list) const;
-  void follow(Place const& place, IpGenAddr const& addr, int by);
-  void dependsOn(FecId const& fecId, IpGenPrefix const& prefix, int by);
+  void countDependencies(Place const& place, IpGenAddr const& addr, int by);
+  void countDependency(FecId const& fecId, IpGenPrefix const& prefix, int by);
   void maybeAddOrDeleteFecVrfList(FecId const& fecId);
 
  public:  // Examined.cpp: for tests and tools that inspect a running manager. The agent doesn't use it.

@@ -78,7 +78,7 @@ void ArpManagerCommon::leaveDevice(IntfId intfId) {
   auto const ifIndex = intfIdToIfIndex(intfId);
   if (!ifIndex) return;
   handleDeviceDel(intfId, ifIndex);
-  eachNeighbor(ifIndex, [&](IpGenAddr const& addr) { arpNeighborDirCodef()->lookAtLeft({addr, intfId}); });
+  eachNeighbor(ifIndex, [&](IpGenAddr const& addr) { arpNeighborDirCodef()->lookAtOrphan({addr, intfId}); });
   forgetDevice(ifIndex);
 }
 
@@ -91,7 +91,7 @@ void ArpManagerCommon::forgetDevice(U32 ifIndex) {
   ifIndexToIntfIdDel(ifIndex);
 }
 
-void ArpManagerCommon::handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId) {
+void ArpManagerCommon::handleOrphan(IpGenAddr const& addr, IntfId intfId) {
   if (entryInKniArpStatus(addr, deviceIndex(intfId)) == Found::no) handleKernelNeighborDel(addr, intfId);
 }
 

@@ -52,10 +52,10 @@ class ArpManagerCommon : public Kuv::StateMachine {
   bool ipv4() const { return af_ == Kovnet::ipv4(); }
   char const* afStr() const { return ipv4() ? "v4" : "v6"; }
 
-  void handleIntf(IntfId intfId);                                 // checks all neighbours on an interface
-  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);       // checks one neighbour in the kernel
-  void handleLeftNeighbor(IpGenAddr const& addr, IntfId intfId);  // checks a neighbour whose interface lost its device
-  virtual void updateReviewedOnce() {}                            // called when all kernel neighbours are checked
+  void handleIntf(IntfId intfId);                            // checks all neighbours on an interface
+  void handleKernelArp(U32 ifIndex, IpGenAddr const& addr);  // checks one neighbour in the kernel
+  void handleOrphan(IpGenAddr const& addr, IntfId intfId);   // checks a neighbour whose interface lost its device
+  virtual void updateReviewedOnce() {}                       // called when all kernel neighbours are checked
   virtual void withdraw(IpGenAddr const& addr, IntfId intfId) { quarmedArpEntryDel(addr, intfId); }
   void doArpQuarmCleanup();  // withdraws all neighbours of the VRF; does nothing for the default VRF
 

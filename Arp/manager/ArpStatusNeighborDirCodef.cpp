@@ -19,26 +19,26 @@ void ArpStatusNeighborDirCodef::lookAtAll() {
 
 void ArpStatusNeighborDirCodef::lookAt(InterfaceKey const& ifIndex) {
   if (backlogHas(ifIndex)) {
-    place_.again(ifIndex);
-    place6_.again(ifIndex);
+    walk_.again(ifIndex);
+    walk6_.again(ifIndex);
   }
   backlogIs(ifIndex);
   scheduleCodef();
 }
 
-void ArpStatusNeighborDirCodef::lookAtLeft(InputConfigKey const& neighbor) {
-  left_.insert(left_.end(), neighbor);  // they come in order, so the hint fits
+void ArpStatusNeighborDirCodef::lookAtOrphan(InputConfigKey const& neighbor) {
+  orphans_.insert(orphans_.end(), neighbor);  // they come in order, so the hint fits
   if (timeMin() == Kuv::never) scheduleCodef();
 }
 
 std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {
   bool const v4 = in.parent->ipv4();
   TRACE(6, "start backlog processing at ifIndex {} in vrf {} with {} items in the backlog",
-        v4 ? place_.bookmark : place6_.bookmark, in.parent->vrfName(), backlogSize());
-  auto done = takeBackLeft(start);
-  if (left_.empty() && (!done || !sliceIsOver(start)))
-    done += v4 ? slice(&NeighborDirByInterface::arpChgCount_, place_, start)
-               : slice(&NeighborDirByInterface::neighborChgCount_, place6_, start);
+        v4 ? walk_.bookmark : walk6_.bookmark, in.parent->vrfName(), backlogSize());
+  auto done = checkOrphans(start);
+  if (orphans_.empty() && (!done || !sliceIsOver(start)))
+    done += v4 ? slice(&NeighborDirByInterface::arpChgCount_, walk_, start)
+               : slice(&NeighborDirByInterface::neighborChgCount_, walk6_, start);
   TRACE(6, "stop backlog processing in vrf {} with {} items processed and {} items remaining in the backlog",
         in.parent->vrfName(), done, backlogSize());
   if (backlogSize() == 0 && !in.neighborDir->filling() && !reviewedOnce()) {
@@ -48,20 +48,20 @@ std::uint32_t ArpStatusNeighborDirCodef::processBacklog(Kuv::Seconds start) {
   return done;
 }
 
-std::uint32_t ArpStatusNeighborDirCodef::takeBackLeft(Kuv::Seconds start) {
+std::uint32_t ArpStatusNeighborDirCodef::checkOrphans(Kuv::Seconds start) {
   std::uint32_t done = 0;
-  for (; !left_.empty() && !(done && sliceIsOver(start)); ++done) {
-    auto const [addr, intfId] = left_.extract(left_.begin()).value();
-    in.parent->handleLeftNeighbor(addr, intfId);
+  for (; !orphans_.empty() && !(done && sliceIsOver(start)); ++done) {
+    auto const [addr, intfId] = orphans_.extract(orphans_.begin()).value();
+    in.parent->handleOrphan(addr, intfId);
   }
   return done;
 }
 
 template <class Address>
 std::uint32_t ArpStatusNeighborDirCodef::slice(Kuv::Map<Address, U8> NeighborDirByInterface::*neighbors,
-                                               NeighborWalk<InterfaceKey, Address>& place, Kuv::Seconds start) {
+                                               NeighborWalk<InterfaceKey, Address>& walk, Kuv::Seconds start) {
   std::uint32_t done = 0;
-  place.slice(
+  walk.slice(
       backlog_,
       [&](InterfaceKey const& ifIndex) {
         auto const dir = in.neighborDir->neighborDirByInterface(ifIndex);

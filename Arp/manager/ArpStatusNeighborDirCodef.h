@@ -31,22 +31,22 @@ class ArpStatusNeighborDirCodef : public Kovkit::CodefBase {
   explicit ArpStatusNeighborDirCodef(Inputs inputs);  // starts with all interfaces
   void lookAt(KernelNetInfo::InterfaceKey const& ifIndex);
   void lookAtAll();
-  void lookAtLeft(InputConfigKey const& neighbor);
-  std::uint32_t backlogSize() const override { return backlog().size() + left_.size(); }
+  void lookAtOrphan(InputConfigKey const& neighbor);
+  std::uint32_t backlogSize() const override { return backlog().size() + orphans_.size(); }
   std::uint32_t processBacklog(Kuv::Seconds start) override;
 
   KUV_SET(KernelNetInfo::InterfaceKey, backlog)  // interfaces not reviewed yet
   KUV_ATTRIBUTE(bool, reviewedOnce)
 
  private:
-  std::uint32_t takeBackLeft(Kuv::Seconds start);
-  std::set<InputConfigKey> left_;  // neighbours of interfaces that have lost their device
+  std::uint32_t checkOrphans(Kuv::Seconds start);
+  std::set<InputConfigKey> orphans_;  // neighbours of interfaces that have lost their device
 
   template <class Address> std::uint32_t slice(Kuv::Map<Address, U8> KernelNetInfo::NeighborDirByInterface::*neighbors,
-                                               NeighborWalk<KernelNetInfo::InterfaceKey, Address>& place,
+                                               NeighborWalk<KernelNetInfo::InterfaceKey, Address>& walk,
                                                Kuv::Seconds start);
-  NeighborWalk<KernelNetInfo::InterfaceKey, IpAddr> place_;
-  NeighborWalk<KernelNetInfo::InterfaceKey, Ip6Addr> place6_;
+  NeighborWalk<KernelNetInfo::InterfaceKey, IpAddr> walk_;
+  NeighborWalk<KernelNetInfo::InterfaceKey, Ip6Addr> walk6_;
 };
 using ArpIp6StatusNeighborDirCodef = ArpStatusNeighborDirCodef;
 using ArpNeighborDirCodef = ArpStatusNeighborDirCodef;

@@ -100,8 +100,8 @@ void ArpStatusManagerBase::moveIps(VrfPrefixSet& set, IpGenPrefix const& from, I
   for (auto const& [addr, neighbor] : source->addrsPerPrefix().from(to.ipGenAddr())) {
     if (!to.contains(addr)) break;
     auto const moved = source->addrsPerPrefixDel(addr);
-    if (auto const there = target->addrsPerPrefix(addr)) {
-      for (auto const intfId : there->intfsPerPrefix()) moved->intfsPerPrefixIs(intfId);
+    if (auto const existing = target->addrsPerPrefix(addr)) {
+      for (auto const intfId : existing->intfsPerPrefix()) moved->intfsPerPrefixIs(intfId);
     }
     target->addrsPerPrefixIs(addr, moved);
   }
@@ -120,10 +120,10 @@ void ArpStatusManagerBase::settleSomeBelow(Below const& below) {
   auto const route = trie_->longestMatch(prefix);
   Kuv::Optional<IpGenAddr> next;
   auto const settle = [&, &prefix = prefix, &first = first](auto const& neighbors) {
-    int some = batchSize();
+    int remaining = batchSize();
     for (auto const& [addr, neighbor] : neighbors.from(first)) {
       if (!prefix.contains(addr) || (next && addr >= *next)) return;
-      if (some-- == 0) return void(next = addr);
+      if (remaining-- == 0) return void(next = addr);
       settleLater(addr);
     }
   };
@@ -212,7 +212,7 @@ bool ArpStatusManagerBase::reconcileDynamicEntries(IpGenPrefix const& prefix, In
 // If the route doesn't have the interface, a learned neighbour is withdrawn from the neighbour table and waits in the
 // pending queue. A permanent one is deleted from the kernel. It leaves the table when the kernel reports that.
 bool ArpStatusManagerBase::processKniEntryAdd(IpGenAddr const& addr, IntfId intfId) {
-  if (installsFirst(addr, intfId)) return true;
+  if (installIfMissing(addr, intfId)) return true;
   auto const prefix = getLongestMatch(addr);
   auto const intfs = buildRouteIntfSet(prefix);
   if (!intfs) return true;  // the route can't be read: nothing changes

@@ -18,7 +18,7 @@ bool needsRoute(IpGenAddr const& addr, IntfId intfId) {
 }  // namespace
 
 void ArpActiveManager::handleKernelNeighbor(IpGenAddr const& addr, IntfId intfId, U32 ifIndex) {
-  if (installsFirst(addr, intfId)) return;
+  if (installIfMissing(addr, intfId)) return;
   if (!validateKniEntry(addr, intfId, ifIndex)) return;
   if (needsRoute(addr, intfId)) return void(processKniEntryAdd(addr, intfId));
   announceAgain(addr, intfId);
@@ -31,7 +31,7 @@ void ArpActiveManager::announceAgain(IpGenAddr const& addr, IntfId intfId) {
   if (quarmEntries().has({common.vrfId, addr, intfId})) announce(addr, intfId);
 }
 
-bool ArpActiveManager::installsFirst(IpGenAddr const& addr, IntfId intfId) {
+bool ArpActiveManager::installIfMissing(IpGenAddr const& addr, IntfId intfId) {
   if (!isConfiguredPermanent(addr, intfId) || permanentStatusHas({addr, intfId})) return false;
   if (!shouldKeepStaticOnInterface(addr, intfId)) return false;
   installStatic(*permanentConfig(addr, intfId), intfId);
@@ -41,13 +41,14 @@ bool ArpActiveManager::installsFirst(IpGenAddr const& addr, IntfId intfId) {
 bool ArpActiveManager::processKniEntryDelete(IpGenAddr const& addr, IntfId intfId) {
   TRACE(8, "vrf {} neighbor {} on {} managerAf {} is removed", vrfName(), addr, intfId, managerAf());
   pendingCodef()->delPendingNeighbor(addr, intfId);
-  auto const gone = quarmEntries().get({common.vrfId, addr, intfId});
+  auto const published = quarmEntries().get({common.vrfId, addr, intfId});
   withdraw(addr, intfId);
   if (maybeAddBackStaticNeighbor(addr, intfId)) return true;
   // If a learned neighbour in the input status differs from the published one, it is still being added to the kernel.
   auto const entry = inputStatusEntry(addr, intfId);
-  bool const comes = entry && entry->type == ArpType::dynamic() && (gone.isStatic || gone.source != entry->source);
-  if (!comes) deleteInputStatusEntry(addr, intfId);
+  bool const isBeingAdded =
+      entry && entry->type == ArpType::dynamic() && (published.isStatic || published.source != entry->source);
+  if (!isBeingAdded) deleteInputStatusEntry(addr, intfId);
   return true;
 }
 
@@ -61,7 +62,8 @@ void ArpActiveManager::withdraw(IpGenAddr const& addr, IntfId intfId) {
   quarmedArpEntryDel(addr, intfId);
 }
 
-// Whether an event names a route depends only on the neighbour, so that the add and the delete of a host route match.
+// The events for a neighbour that needs no route never name one, even if a route covers its address. So the events that
+// add and delete its host route match.
 IpGenPrefix ArpActiveManager::attachedPrefix(IpGenAddr const& addr, IntfId intfId) const {
   return needsRoute(addr, intfId) ? getLongestMatch(addr) : Ipv4::noRoute();
 }

@@ -58,7 +58,7 @@ void PendingCodef::timerStart(bool sync) {
 
 void PendingCodef::timerStop() {
   TRACE(8, "{} vrf {}", in.mgr->managerName(), in.mgr->vrfName());
-  place_.reset();
+  walk_.reset();
   unscheduleCodef();
   reviewedOnceIs(true);
   in.mgr->kniReviewedCountInc(1);
@@ -73,9 +73,9 @@ void PendingCodef::resetNotSync() {
 
 std::uint32_t PendingCodef::processBacklog(Kuv::Seconds start) {
   auto& mgr = *in.mgr;
-  TRACE(6, "start backlog processing at interface {} ip {} in {} vrf {} with {} items in the backlog", place_.bookmark,
-        place_.bookmark2, mgr.managerName(), mgr.vrfName(), backlogSize());
-  auto const begun = place_.slice(
+  TRACE(6, "start backlog processing at interface {} ip {} in {} vrf {} with {} items in the backlog", walk_.bookmark,
+        walk_.bookmark2, mgr.managerName(), mgr.vrfName(), backlogSize());
+  auto const begun = walk_.slice(
       backlog_,
       [&](IntfId intf) {
         TRACE(6, "process {} in vrf {}", intf, mgr.vrfName());
@@ -87,7 +87,7 @@ std::uint32_t PendingCodef::processBacklog(Kuv::Seconds start) {
   if (backlog().empty()) {
     timerStop();
   } else {
-    TRACE(6, "yielding backlog processing at intfId '{}' ip {}", place_.bookmark, place_.bookmark2);
+    TRACE(6, "yielding backlog processing at intfId '{}' ip {}", walk_.bookmark, walk_.bookmark2);
   }
   if (status().empty()) mgr.timerStop();
   TRACE(6, "stop backlog processing in {} vrf {} with {} items processed and {} items remaining in the backlog",

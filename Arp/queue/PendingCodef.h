@@ -65,7 +65,7 @@ class PendingCodef : public Kovkit::CodefBase {
   void offer(IntfId intf, PendingNeighbor const& neighbor);
   void forget(IpGenAddr const& addr, IntfId intf);
   std::map<IpGenAddr, U32> waiting_;  // the number of interfaces on which each address is pending
-  NeighborWalk<IntfId, IpGenAddr> place_;
+  NeighborWalk<IntfId, IpGenAddr> walk_;
 };
 
 }  // namespace Arp

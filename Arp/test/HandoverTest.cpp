@@ -15,7 +15,7 @@ struct Handover : WithEitherEngine {
     sw.learn("blue", "10.0.2.2", "Ethernet2", mac2);
   }
   static String learned(String const& neighbor) { return neighbor + " " + mac2 + " learned"; }
-  String const one = learned("default 10.0.1.2 Ethernet1"), two = learned("blue 10.0.2.2 Ethernet2");
+  String const inDefault = learned("default 10.0.1.2 Ethernet1"), inBlue = learned("blue 10.0.2.2 Ethernet2");
   Ptr<Vrf::VrfIdMap::NameToIdMap> names() {
     return sw.at<Vrf::VrfIdMap::NameToIdMapWrapper>(Cell::path("vrf/vrfNameStatus", 0))->nameToIdMapIs();
   }
@@ -33,49 +33,49 @@ TEST_P(Handover, AVrfWithTheFormerIdOfAnotherKeepsItsNeighboursWhenTheOtherIsRem
   sw.port("red", "Ethernet3", "10.0.3.1/24");
   sw.learn("red", "10.0.3.2", "Ethernet3", mac2);
   auto const served = sw.at<InputStatus>("arp/input/status");
-  auto const blues = names()->vrfNameToId("blue"), reds = names()->vrfNameToId("red");
+  auto const blueId = names()->vrfNameToId("blue"), redId = names()->vrfNameToId("red");
   for (U8 const mode : {3, 5}) {  // on a standby, and on the active supervisor
     SCOPED_TRACE(int(mode));
     sw.supervisor(3, mode);
     if (mode == 3) sw.start();
     for (VrfName const vrf : {"blue", "red"}) served->vrfIs(vrf);
-    ASSERT_TRUE(sw.shows({one, two, learned("red 10.0.3.2 Ethernet3")}));
+    ASSERT_TRUE(sw.shows({inDefault, inBlue, learned("red 10.0.3.2 Ethernet3")}));
     names()->vrfNameToIdDel("red");
-    sw.vrfIds->vrfIs({reds, "blue"});
-    names()->vrfNameToIdIs("blue", reds);
-    ASSERT_TRUE(sw.shows({one, two}));
+    sw.vrfIds->vrfIs({redId, "blue"});
+    names()->vrfNameToIdIs("blue", redId);
+    ASSERT_TRUE(sw.shows({inDefault, inBlue}));
     sw.vrfs()->vrf("red")->stateIs({});
-    EXPECT_TRUE(sw.shows({one, two}));
+    EXPECT_TRUE(sw.shows({inDefault, inBlue}));
 
-    sw.vrfIds->vrfIs({reds, "red"});
-    names()->vrfNameToIdIs("blue", blues);
-    names()->vrfNameToIdIs("red", reds);
+    sw.vrfIds->vrfIs({redId, "red"});
+    names()->vrfNameToIdIs("blue", blueId);
+    names()->vrfNameToIdIs("red", redId);
     sw.vrfs()->vrf("red")->stateIs(Ip::active);
   }
 }
 
 TEST_P(Handover, ARenamedVrfKeepsItsNamespaceWhenTheOldNameGoes) {
   sw.start();
-  ASSERT_TRUE(sw.shows({one, two}));
+  ASSERT_TRUE(sw.shows({inDefault, inBlue}));
   vrfIs("azure", "blue", 88);
   sw.vrfDel("blue");
   EXPECT_TRUE(sw.agent->allVrfDir()->intfStatusManagerRoot()->intfStatusManager("blue"));
-  ASSERT_TRUE(sw.shows({one, learned("azure 10.0.2.2 Ethernet2")}));
+  ASSERT_TRUE(sw.shows({inDefault, learned("azure 10.0.2.2 Ethernet2")}));
 }
 
 TEST_P(Handover, NoVrfCanTakeTheIdOrTheNamespaceOfTheDefaultVrf) {
   sw.start();
-  ASSERT_TRUE(sw.shows({one, two}));
+  ASSERT_TRUE(sw.shows({inDefault, inBlue}));
   names()->vrfNameToIdIs("blue", 0);
-  EXPECT_TRUE(sw.shows({one, two}));
+  EXPECT_TRUE(sw.shows({inDefault, inBlue}));
   sw.vrfs()->vrf("blue")->stateIs({});
-  ASSERT_TRUE(sw.shows({one}));
+  ASSERT_TRUE(sw.shows({inDefault}));
 
   vrfIs("bad", "default", 88);
   sw.vrfDel("bad");
   sw.port("default", "Ethernet5", "10.0.5.1/24");
   sw.learn("default", "10.0.5.2", "Ethernet5", mac2);
-  EXPECT_TRUE(sw.shows({one, learned("default 10.0.5.2 Ethernet5")}));
+  EXPECT_TRUE(sw.shows({inDefault, learned("default 10.0.5.2 Ethernet5")}));
 }
 
 TEST_P(Handover, AVrfMayBeRemovedWhileItIsCreated) {
@@ -85,7 +85,7 @@ TEST_P(Handover, AVrfMayBeRemovedWhileItIsCreated) {
   });
   sw.start();
   ASSERT_TRUE(sw.eventually([&] { return sw.agent->isBuilt(); }));
-  EXPECT_TRUE(sw.shows({one}));
+  EXPECT_TRUE(sw.shows({inDefault}));
   EXPECT_FALSE(sw.agent->vrfRootSm()->vrfRootHas("blue") || sw.agent->fibReady()->vrfHas("blue"));
 }
 

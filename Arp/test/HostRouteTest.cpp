@@ -72,7 +72,7 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbour) {
     sw.learn("blue", addr, device, mac2);
     all.push_back("blue " + addr + " " + device + " from blue host");
   }
-  ASSERT_TRUE(routes.show(all));
+  ASSERT_TRUE(routes.shows(all));
   sw.pass(10);
   routes.written.clear();
   for (auto const& [addr, device] : neighbors) sw.learn("blue", addr, device, mac3);
@@ -82,7 +82,7 @@ TEST_P(HostRoute, ComesAndGoesWithTheNeighbour) {
   sw.pass(60);
   EXPECT_EQ(routes.written, Lines());
   for (auto const& [addr, device] : neighbors) forget("blue", addr, device);
-  EXPECT_TRUE(routes.show({}));
+  EXPECT_TRUE(routes.shows({}));
 }
 
 // A host route is written after its neighbour, and the agent may be killed in between.
@@ -95,13 +95,13 @@ TEST_P(HostRoute, IsAddedByTheNextAgentIfItIsMissing) {
   sw.learn("default", "10.0.9.9", "Management1", mac2);
   Lines const all{"default 10.0.1.9 Ethernet1 from default host", "default 10.0.9.9 Management1 from default host",
                   "default fe80::9 Ethernet1 from default host"};
-  ASSERT_TRUE(routes.show(all));
+  ASSERT_TRUE(routes.shows(all));
   sw.stop();
   routes.v4->attachedRouteDelAll();
   routes.v6->attachedRouteDelAll();
-  routes.missed.clear();
+  routes.removedTooEarly.clear();
   sw.start();
-  EXPECT_TRUE(routes.show(all));
+  EXPECT_TRUE(routes.shows(all));
 }
 
 TEST_P(HostRoute, StaysWhenTheAgentEndsUnlessItsVrfIsRemoved) {
@@ -112,7 +112,7 @@ TEST_P(HostRoute, StaysWhenTheAgentEndsUnlessItsVrfIsRemoved) {
   sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
   String const inDefault = "default 10.0.1.9 Ethernet1 from default host";
   sw.start();
-  ASSERT_TRUE(routes.show({inDefault, "blue 10.0.2.9 Ethernet2 from blue host"}));
+  ASSERT_TRUE(routes.shows({inDefault, "blue 10.0.2.9 Ethernet2 from blue host"}));
   sw.vrfDel("blue");
   sw.stop();
   EXPECT_EQ(routes.shown(), Lines{inDefault});
@@ -127,18 +127,18 @@ TEST_P(HostRoute, IsUsedIfItsInterfaceIsConfiguredForHostRoutes) {
   sw.start();
   for (auto const* addr : {"10.0.1.8", "10.0.1.9"}) sw.learn("default", addr, "Ethernet1", mac2);
   sw.learn("default", "10.0.2.9", "Ethernet2", mac2);
-  auto const follow = [&](String const& host) {
-    return routes.show({"default 10.0.1.8 Ethernet1 from default no host",
-                        "default 10.0.1.9 Ethernet1 from default " + host,
-                        "default 10.0.2.9 Ethernet2 from default host"});
+  auto const showsFlag = [&](String const& host) {
+    return routes.shows({"default 10.0.1.8 Ethernet1 from default no host",
+                         "default 10.0.1.9 Ethernet1 from default " + host,
+                         "default 10.0.2.9 Ethernet2 from default host"});
   };
-  ASSERT_TRUE(follow("no host"));
+  ASSERT_TRUE(showsFlag("no host"));
   sw.pass(10);
   routes.written.clear();
   setting->attachedRoutesIs(true);
-  EXPECT_TRUE(follow("host"));
+  EXPECT_TRUE(showsFlag("host"));
   setting->attachedRoutesIs(false);
-  EXPECT_TRUE(follow("no host"));
+  EXPECT_TRUE(showsFlag("no host"));
   EXPECT_EQ(routes.written, Lines(2, "default 10.0.1.9 Ethernet1"));
 }
 
@@ -150,30 +150,30 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfIntoWhichItsPrefixIsLeaked) {
   sw.learn("red", "10.0.2.2", "Ethernet2", mac2);
   sw.learn("green", "10.0.2.3", "Ethernet3", mac2);
   Lines const own{"red 10.0.2.2 Ethernet2 from red host", "green 10.0.2.3 Ethernet3 from green host"};
-  auto const show = [&](Lines copies) {
+  auto const showsCopies = [&](Lines copies) {
     copies.insert(copies.end(), own.begin(), own.end());
-    return routes.show(copies);
+    return routes.shows(copies);
   };
-  ASSERT_TRUE(show({}));
+  ASSERT_TRUE(showsCopies({}));
   for (VrfName const vrf : {"blue", "default"}) leak("red", "10.0.2.0/24", vrf);
   Lines const copies{"blue 10.0.2.2 Ethernet2 from red no host", "default 10.0.2.2 Ethernet2 from red no host"};
-  EXPECT_TRUE(show(copies));
+  EXPECT_TRUE(showsCopies(copies));
   sw.learn("red", "10.0.2.4", "Ethernet2", mac2);
-  EXPECT_TRUE(show({copies[0], copies[1], "red 10.0.2.4 Ethernet2 from red host",
-                    "blue 10.0.2.4 Ethernet2 from red no host", "default 10.0.2.4 Ethernet2 from red no host"}));
+  EXPECT_TRUE(showsCopies({copies[0], copies[1], "red 10.0.2.4 Ethernet2 from red host",
+                           "blue 10.0.2.4 Ethernet2 from red no host", "default 10.0.2.4 Ethernet2 from red no host"}));
   forget("red", "10.0.2.4", "Ethernet2");
-  EXPECT_TRUE(show(copies));
+  EXPECT_TRUE(showsCopies(copies));
 
   // Blue now has its own route for the prefix. So there is a copy only if this route leads to the neighbour's
   // interface.
   for (auto const& intfs : {std::vector<IntfId>(), {e3}}) {
     routeIs("blue", "10.0.2.0/24", intfs);
-    EXPECT_TRUE(show({copies[1]}));
+    EXPECT_TRUE(showsCopies({copies[1]}));
   }
   routeIs("blue", "10.0.2.0/24", {e3, e2});
-  EXPECT_TRUE(show({"blue 10.0.2.2 Ethernet2 from red host", copies[1]}));
+  EXPECT_TRUE(showsCopies({"blue 10.0.2.2 Ethernet2 from red host", copies[1]}));
   routeDel("blue", "10.0.2.0/24");
-  EXPECT_TRUE(show(copies));
+  EXPECT_TRUE(showsCopies(copies));
 
   // When a VRF is added again, it gets copies for the neighbours that were learned in the meantime. This works even
   // while another VRF has no routes yet.
@@ -185,21 +185,21 @@ TEST_P(HostRoute, IsCopiedIntoEachVrfIntoWhichItsPrefixIsLeaked) {
   sw.learn("red", "10.0.2.4", "Ethernet2", mac2);
   sw.pass(1);
   sw.vrfIs("blue");
-  EXPECT_TRUE(show({copies[0], copies[1], "red 10.0.2.4 Ethernet2 from red host",
-                    "blue 10.0.2.4 Ethernet2 from red no host", "default 10.0.2.4 Ethernet2 from red no host"}));
+  EXPECT_TRUE(showsCopies({copies[0], copies[1], "red 10.0.2.4 Ethernet2 from red host",
+                           "blue 10.0.2.4 Ethernet2 from red no host", "default 10.0.2.4 Ethernet2 from red no host"}));
   forget("red", "10.0.2.4", "Ethernet2");
-  EXPECT_TRUE(show(copies));
+  EXPECT_TRUE(showsCopies(copies));
 
   leak("green", "10.0.2.0/24", "blue");
-  EXPECT_TRUE(show({"blue 10.0.2.3 Ethernet3 from green no host", copies[1]}));
+  EXPECT_TRUE(showsCopies({"blue 10.0.2.3 Ethernet3 from green no host", copies[1]}));
   for (VrfName const vrf : {"blue", "default"}) leakDel("10.0.2.0/24", vrf);
-  EXPECT_TRUE(show({}));
+  EXPECT_TRUE(showsCopies({}));
 
   // Leaks are ignored if their prefix is invalid, or belongs to the other address family.
   leaks->routeLeakedToVrfIs({{routes.idOf("blue"), Prefix({}, Prefix::noRoute)}, routes.idOf("red")});
   leaks->routeLeakedToVrfIs({{routes.idOf("blue"), Ip6Prefix("2001:db8::/64")}, routes.idOf("red")});
   sw.pass(10);
-  EXPECT_TRUE(show({}));
+  EXPECT_TRUE(showsCopies({}));
 }
 
 TEST_P(HostRoute, OfIpv6IsCopiedAccordingToItsOwnLeakTable) {
@@ -211,9 +211,9 @@ TEST_P(HostRoute, OfIpv6IsCopiedAccordingToItsOwnLeakTable) {
   Routing::DestVrfPrefix const leaked{routes.idOf("blue"), Ip6Prefix("2001:db8::/64")};
   leaks6->routeLeakedToVrfIs({leaked, routes.idOf("red")});
   String const own = "red 2001:db8::2 Ethernet2 from red host";
-  EXPECT_TRUE(routes.show({"blue 2001:db8::2 Ethernet2 from red no host", own}));
+  EXPECT_TRUE(routes.shows({"blue 2001:db8::2 Ethernet2 from red no host", own}));
   leaks6->routeLeakedToVrfDel(leaked);
-  EXPECT_TRUE(routes.show({own}));
+  EXPECT_TRUE(routes.shows({own}));
 }
 
 TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighbourDoes) {
@@ -254,11 +254,11 @@ TEST_P(HostRoute, OutlivesTheAgentWhileItsNeighbourDoes) {
   sw.pass(100);
   sw.fibReadyIs("blue", true);
   EXPECT_TRUE(
-      routes.show({"blue 10.0.2.2 Ethernet2 from blue host", "blue 10.0.2.3 Ethernet2 from blue host",
-                   "default 10.0.1.2 Ethernet1 from default host", "default 10.0.1.4 Ethernet1 from default host",
-                   "default 10.0.2.2 Ethernet2 from blue no host", "default 10.0.2.3 Ethernet2 from blue no host",
-                   "green 10.0.3.2 Ethernet3 from green host", "red 10.0.2.2 Ethernet2 from blue no host",
-                   "red 10.0.2.3 Ethernet2 from blue no host"}));
+      routes.shows({"blue 10.0.2.2 Ethernet2 from blue host", "blue 10.0.2.3 Ethernet2 from blue host",
+                    "default 10.0.1.2 Ethernet1 from default host", "default 10.0.1.4 Ethernet1 from default host",
+                    "default 10.0.2.2 Ethernet2 from blue no host", "default 10.0.2.3 Ethernet2 from blue no host",
+                    "green 10.0.3.2 Ethernet3 from green host", "red 10.0.2.2 Ethernet2 from blue no host",
+                    "red 10.0.2.3 Ethernet2 from blue no host"}));
   std::sort(routes.left.begin(), routes.left.end());
   EXPECT_EQ(routes.left, (Lines{"default 10.0.1.3 Ethernet1", "default 10.0.1.7 Ethernet1",
                                 "default 10.0.1.99 Ethernet1", "red 10.0.4.2 Ethernet4"}));
@@ -275,7 +275,7 @@ TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
                   "red 10.0.2.2 Ethernet2 from blue no host"};
   auto const showsAll = [&] {
     for (auto const* addr : {"10.0.2.2", "fe80::2"}) sw.learn("blue", addr, "Ethernet2", mac2);
-    return routes.show(all);
+    return routes.shows(all);
   };
   sw.start();
   ASSERT_TRUE(showsAll());
@@ -284,16 +284,16 @@ TEST_P(HostRoute, IsRemovedWithItsVrfEvenIfNoAgentServesIt) {
   sw.pass(1);
   EXPECT_EQ(routes.shown().size(), 3u);
   sw.start();
-  EXPECT_TRUE(routes.show({}));
+  EXPECT_TRUE(routes.shows({}));
 
   sw.vrfIs("blue");
   ASSERT_TRUE(showsAll());
   auto const namespaces = sw.mounted<KernelNetInfo::NsIdMap>("kni/global/nsMap");
   auto const ns = namespaces->nsMapDel({"blue"});
   sw.pass(1);
-  EXPECT_TRUE(routes.show(all));
+  EXPECT_TRUE(routes.shows(all));
   sw.vrfDel("blue");
-  EXPECT_TRUE(routes.show({}));
+  EXPECT_TRUE(routes.shows({}));
   sw.vrfIs("blue");
   namespaces->nsMapIs(ns);
   EXPECT_TRUE(showsAll());
@@ -310,7 +310,7 @@ TEST_P(HostRoute, IsTracedIfItsPrefixIsTracked) {
   for (auto const* addr : {"10.1.1.5", "10.1.1.6"}) sw.learn("blue", addr, "Ethernet2", mac2);
   EXPECT_TRUE(sw.eventually([&] { return routes.shown().size() == 2; }));
   for (auto const* addr : {"10.1.1.5", "10.1.1.6"}) forget("blue", addr, "Ethernet2");
-  EXPECT_TRUE(routes.show({}));
+  EXPECT_TRUE(routes.shows({}));
   Lines events;
   for (auto const& trace : traces.records) {
     if (auto const event = trace.text.find("Attached route"); event != String::npos)
@@ -329,7 +329,7 @@ TEST_P(HostRouteByFib, FollowsItsNeighbourToAnotherRoute) {
   sw.start();
   sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
   Lines const all{"default 10.0.1.9 Ethernet1 from default host"};
-  ASSERT_TRUE(routes.show(all));
+  ASSERT_TRUE(routes.shows(all));
   struct {
     char const* prefix;
     IntfId via;
@@ -340,13 +340,14 @@ TEST_P(HostRouteByFib, FollowsItsNeighbourToAnotherRoute) {
   for (auto const& [prefix, via, flag] : others) {
     routeIs("default", prefix, {via});
     sw.pass(1);
-    EXPECT_TRUE(routes.show({"default 10.0.1.9 Ethernet1 from default " + flag})) << prefix << " " << via.stringValue();
+    EXPECT_TRUE(routes.shows({"default 10.0.1.9 Ethernet1 from default " + flag}))
+        << prefix << " " << via.stringValue();
     routeDel("default", prefix);
     sw.pass(1);
-    EXPECT_TRUE(routes.show(all));
+    EXPECT_TRUE(routes.shows(all));
   }
   forget("default", "10.0.1.9", "Ethernet1");
-  EXPECT_TRUE(routes.show({}));
+  EXPECT_TRUE(routes.shows({}));
 }
 
 TEST_P(HostRouteByFib, IsNotWrittenAgainWhenTheRouteAboveItChanges) {
@@ -355,7 +356,7 @@ TEST_P(HostRouteByFib, IsNotWrittenAgainWhenTheRouteAboveItChanges) {
   sw.start();
   sw.learn("default", "10.0.1.9", "Ethernet1", mac2);
   ASSERT_TRUE(
-      routes.show({"default 10.0.1.9 Ethernet1 from default host", "default 10.0.1.10 Ethernet1 from default host"}));
+      routes.shows({"default 10.0.1.9 Ethernet1 from default host", "default 10.0.1.10 Ethernet1 from default host"}));
   sw.pass(1);
   routes.written.clear();
   fibRouteIs("default", "10.0.1.8/29", 2);
@@ -391,7 +392,7 @@ TEST_P(HostRouteByFib, IsCopiedWhereTheVrfsOwnRouteNeedsTheNeighbour) {
     Lines all{"red 10.0.2.3 Ethernet2 from red host", "red 10.0.2.4 Ethernet2 from red host"};
     for (auto const& host : copies) all.push_back("blue 10.0.2." + host + " Ethernet2 from red host");
     fecIs("blue", 1, vias);
-    EXPECT_TRUE(routes.show(all)) << Kuv::text(vias);
+    EXPECT_TRUE(routes.shows(all)) << Kuv::text(vias);
   }
 }
 
@@ -404,9 +405,9 @@ TEST_P(HostRouteByFib, IsNotUsedWhereTheVrfHasAMoreSpecificRoute) {
   sw.start();
   sw.learn("red", "10.0.2.3", "Ethernet2", mac2);
   String const own = "red 10.0.2.3 Ethernet2 from red host";
-  ASSERT_TRUE(routes.show({"blue 10.0.2.3 Ethernet2 from red host", own}));
+  ASSERT_TRUE(routes.shows({"blue 10.0.2.3 Ethernet2 from red host", own}));
   routeIs("blue", "10.0.2.0/28", {e2});
-  EXPECT_TRUE(routes.show({"blue 10.0.2.3 Ethernet2 from red no host", own}));
+  EXPECT_TRUE(routes.shows({"blue 10.0.2.3 Ethernet2 from red no host", own}));
 }
 
 TEST_P(HostRouteByFib, IsCountedUnderThePriorityOfItsVrf) {

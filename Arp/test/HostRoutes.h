@@ -13,7 +13,7 @@ struct HostRoutes {
       watches.push_back(table->attachedRouteChanged().watch(
           [this, table = table.get()](Routing::AttachedRouteKey const& key) { handleRoute(*table, key); }));
   }
-  ~HostRoutes() { EXPECT_EQ(missed, Lines()); }
+  ~HostRoutes() { EXPECT_EQ(removedTooEarly, Lines()); }
 
   // Lines such as "blue 10.0.2.2 Ethernet2 from blue host", or "... no host" if the row is not to be used as a host
   // route.
@@ -27,7 +27,7 @@ struct HostRoutes {
     std::sort(lines.begin(), lines.end());
     return lines;
   }
-  bool show(Lines wanted) {
+  bool shows(Lines wanted) {
     std::sort(wanted.begin(), wanted.end());
     if (sw.eventually([&] { return shown() == wanted; })) return true;
     ADD_FAILURE() << testing::PrintToString(shown());
@@ -35,14 +35,14 @@ struct HostRoutes {
   }
 
   // The expected host routes once everything has settled, calculated from the neighbour table, connected routes, leaks
-  // and settings. Two things are left out here and in atRest(): copies in a VRF that isn't served, and the flags of
+  // and settings. Two things are left out here and in actual(): copies in a VRF that isn't served, and the flags of
   // neighbours that need no route, because these flags keep their last value.
   Lines wanted() const {
     std::map<Routing::AttachedRouteKey, String> all;
     for (auto const* neighbors : {&sw.table->arpEntry_, &sw.table->neighborEntry_}) {
       for (auto const& [key, entry] : neighbors->walk()) {
         auto const& [vrfId, addr, intfId] = key;
-        bool const host = !above(vrfId, addr).isHost() && setting(addr, intfId);
+        bool const host = !connectedRoute(vrfId, addr).isHost() && usesHostRoutes(addr, intfId);
         all[{vrfId, addr, intfId}] = line({{vrfId, addr, intfId}, vrfId, host});
       }
     }
@@ -51,17 +51,17 @@ struct HostRoutes {
       if (!isServed(vrfId)) continue;
       for (auto const& [key, entry] : sw.table->arpEntry()) {
         Routing::AttachedRouteKey const copy{vrfId, key.addr, key.intfId};
-        if (key.vrfId != leak.sourceVrfId || above(key.vrfId, key.addr) != prefix ||
+        if (key.vrfId != leak.sourceVrfId || connectedRoute(key.vrfId, key.addr) != prefix ||
             sw.table->arpEntryHas({vrfId, key.addr, key.intfId}))
           continue;
-        bool const isItsRoute = above(vrfId, key.addr) == prefix;
-        if (isItsRoute && !leads(vrfId, prefix, key.intfId)) continue;
-        all[copy] = line({copy, key.vrfId, isItsRoute && setting(key.addr, key.intfId)});
+        bool const isItsRoute = connectedRoute(vrfId, key.addr) == prefix;
+        if (isItsRoute && !leadsTo(vrfId, prefix, key.intfId)) continue;
+        all[copy] = line({copy, key.vrfId, isItsRoute && usesHostRoutes(key.addr, key.intfId)});
       }
     }
     return sorted(all);
   }
-  Lines atRest() const {
+  Lines actual() const {
     std::map<Routing::AttachedRouteKey, String> all;
     for (auto const& table : {v4, v6}) {
       for (auto const& [key, route] : table->attachedRoute()) {
@@ -81,7 +81,7 @@ struct HostRoutes {
   Switch& sw;
   Ptr<Routing::AttachedRouteStatus> const v4 = sw.ofAgent<Routing::AttachedRouteStatus>("routing/attachedRouteStatus");
   Ptr<Routing::AttachedRouteStatus> const v6 = sw.ofAgent<Routing::AttachedRouteStatus>("routing6/attachedRouteStatus");
-  Lines written, left, missed;
+  Lines written, left, removedTooEarly;
 
  private:
   static constexpr char leakTable[] = "routing/connectedRouteLeakStatus";
@@ -103,7 +103,7 @@ struct HostRoutes {
         vrfId == VrfId(0) ? "routing/connectedAndUnderRouteStatus"
                           : "routing/vrf/connectedAndUnderRouteStatus/" + vrf(vrfId));
   }
-  IpGenPrefix above(VrfId vrfId, IpGenAddr const& addr) const {
+  IpGenPrefix connectedRoute(VrfId vrfId, IpGenAddr const& addr) const {
     Prefix longest;
     if (!addr.isV4()) return longest;
     for (auto const& [prefix, route] : connected(vrfId)->route()) {
@@ -111,11 +111,11 @@ struct HostRoutes {
     }
     return longest;
   }
-  bool leads(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
+  bool leadsTo(VrfId vrfId, IpGenPrefix const& prefix, IntfId intfId) const {
     auto const intfs = connected(vrfId)->route(prefix.v4Prefix()).intfId;
     return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
   }
-  bool setting(IpGenAddr const& addr, IntfId intfId) const {
+  bool usesHostRoutes(IpGenAddr const& addr, IntfId intfId) const {
     auto const v4 = sw.at<Ip::Status>("ip/status")->ipIntfStatus(intfId);
     auto const v6 = sw.at<Ip6::Status>("ip6/status")->intf(intfId);
     return addr.isV4() ? !v4 || v4->attachedRoutes() : !v6 || v6->attachedRoutes();
@@ -124,8 +124,8 @@ struct HostRoutes {
     if (table.attachedRouteHas(key)) return written.push_back(name(key));
     left.push_back(name(key));
     auto const& neighbors = key.addr.isV4() ? sw.table->arpEntry_ : sw.table->neighborEntry_;
-    bool const vrfLives = sw.vrfIds->vrfHas(key.vrfId);
-    if (vrfLives && neighbors.has({key.vrfId, key.addr, key.intfId})) missed.push_back(name(key));
+    bool const vrfExists = sw.vrfIds->vrfHas(key.vrfId);
+    if (vrfExists && neighbors.has({key.vrfId, key.addr, key.intfId})) removedTooEarly.push_back(name(key));
   }
   VrfName vrf(VrfId vrfId) const { return sw.vrfIds->vrf(vrfId).vrfName; }
   String name(Routing::AttachedRouteKey const& key) const {

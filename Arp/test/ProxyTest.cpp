@@ -233,7 +233,7 @@ struct Vlan : Proxies {
   }
   Ptr<Ipv6DadProxyResponderSm> dad() { return vrf("blue")->proxies()->proxyNdSm()->ipv6DadProxyResponderSm(); }
   // Adds the address to the host. True if the host's kernel finds that it isn't in use yet.
-  bool good(Host const& host, String const& addr) {
+  bool acceptsAddress(Host const& host, String const& addr) {
     host.in.ip("addr add " + addr + "/64 dev eth0");
     String state;
     EXPECT_TRUE(sw.eventually([&] {
@@ -242,7 +242,7 @@ struct Vlan : Proxies {
     })) << state;
     return state.find("dadfailed") == String::npos;
   }
-  void leaves(Host const& host, String const& addr) { host.in.ip("addr del " + addr + "/64 dev eth0"); }
+  void deleteAddress(Host const& host, String const& addr) { host.in.ip("addr del " + addr + "/64 dev eth0"); }
   bool hasNeighbor(String const& addr) {
     for (auto const& line : sw.shown()) {
       if (line.find(" " + addr + " ") != String::npos) return true;
@@ -254,18 +254,18 @@ struct Vlan : Proxies {
 TEST_F(Vlan, TheSecondHostLearnsThatAnAddressIsTaken) {
   start();
   String const addr = "2001:db8::9";
-  EXPECT_TRUE(good(*first, addr));
+  EXPECT_TRUE(acceptsAddress(*first, addr));
   EXPECT_TRUE(sw.eventually([&] { return hasNeighbor(addr); }));
-  EXPECT_FALSE(good(*second, addr));
-  leaves(*second, addr);
-  leaves(*first, addr);
-  EXPECT_TRUE(good(*first, addr));
+  EXPECT_FALSE(acceptsAddress(*second, addr));
+  deleteAddress(*second, addr);
+  deleteAddress(*first, addr);
+  EXPECT_TRUE(acceptsAddress(*first, addr));
 
-  leaves(*first, addr);
+  deleteAddress(*first, addr);
   sw.in("blue").ip("neigh del " + addr + " dev Vlan10");
   EXPECT_TRUE(sw.eventually([&] { return !hasNeighbor(addr); }));
-  EXPECT_TRUE(good(*first, addr));
-  EXPECT_FALSE(good(*second, addr));
+  EXPECT_TRUE(acceptsAddress(*first, addr));
+  EXPECT_FALSE(acceptsAddress(*second, addr));
 }
 
 TEST_F(Vlan, AProbeForAnAddressOfTheSwitchCreatesNoNeighbour) {
@@ -275,9 +275,9 @@ TEST_F(Vlan, AProbeForAnAddressOfTheSwitchCreatesNoNeighbour) {
   auto const at = addresses.find("fe80::");
   ASSERT_NE(at, String::npos);
   auto const linkLocal = addresses.substr(at, addresses.find('/', at) - at);
-  EXPECT_FALSE(good(*first, "2001:db8::1"));
-  EXPECT_FALSE(good(*first, linkLocal));
-  EXPECT_TRUE(good(*first, "2001:db8::5"));
+  EXPECT_FALSE(acceptsAddress(*first, "2001:db8::1"));
+  EXPECT_FALSE(acceptsAddress(*first, linkLocal));
+  EXPECT_TRUE(acceptsAddress(*first, "2001:db8::5"));
   EXPECT_TRUE(sw.eventually([&] { return dad()->numIntfIgnored(IntfId("Vlan10")) >= 3; }));
   sw.pass(0.1);
   for (auto const& own : {String("2001:db8::1"), linkLocal, String("2001:db8::5")}) {

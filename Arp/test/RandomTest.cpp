@@ -45,7 +45,7 @@ struct Random : testing::TestWithParam<unsigned> {
            !sw.in(vrf).ip("-6 address show scope link -tentative" + device).empty();
   }
   static String port(VrfName const& vrf) { return vrf == "blue" ? "Ethernet2" : "Ethernet3"; }
-  Lines atRest() {
+  Lines settledNeighbors() {
     EXPECT_TRUE(sw.eventually([&] { return isAddressed("blue") && isAddressed("red"); }));
     for (int i = 0; i < 60; ++i) {
       sw.pass(1);
@@ -159,13 +159,13 @@ TEST_P(Random, TheTableDoesNotDependOnWhatHasHappened) {
   sw.mounted<Routing::ConnectedRouteLeakStatus>("routing/connectedRouteLeakStatus")
       ->routeLeakedToVrfIs({{VrfId(0), Prefix("10.0.0.0/24")}, ids->vrfNameToId("blue")});
   sw.learn("blue", "10.0.0.2", port("blue"), "02:00:00:00:00:02");
-  auto const now = atRest();
-  EXPECT_EQ(routes.atRest(), routes.wanted()) << log;
+  auto const now = settledNeighbors();
+  EXPECT_EQ(routes.actual(), routes.wanted()) << log;
   sw.stop();
   sw.table->arpEntryDelAll();
   sw.table->neighborEntryDelAll();
   sw.start();
-  EXPECT_EQ(now, atRest()) << log;
+  EXPECT_EQ(now, settledNeighbors()) << log;
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Random, testing::Range(0U, 12U));
 

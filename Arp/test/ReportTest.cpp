@@ -8,7 +8,7 @@ namespace {
 
 struct Report : testing::Test {
   Switch sw;
-  void vrfComes(VrfName const& vrf) {
+  void addVrf(VrfName const& vrf) {
     sw.vrfIs(vrf);
     sw.port(vrf, "Ethernet2", "10.0.2.1/24 2001:db8::1/64");
     sw.learn(vrf, "10.0.2.2", "Ethernet2", "02:00:00:00:00:02");
@@ -19,7 +19,7 @@ struct Report : testing::Test {
                           start + "2001:db8::2 Ethernet2 02:00:00:00:00:02 learned",
                           start + "2001:db8::7 Ethernet2 02:00:00:00:00:07 static"}));
   }
-  void vrfGoes(VrfName const& vrf) {
+  void removeVrf(VrfName const& vrf) {
     sw.unconfigure("Ethernet2", "2001:db8::7");
     sw.vrfDel(vrf);
     sw.namespaces.erase(vrf);
@@ -31,8 +31,8 @@ struct Report : testing::Test {
 
 TEST_F(Report, HasARecordForEachChangeOfEitherFamily) {
   sw.start();
-  vrfComes("blue");
-  vrfGoes("blue");
+  addVrf("blue");
+  removeVrf("blue");
   std::sort(sw.records.begin(), sw.records.end());
   EXPECT_EQ(sw.records,
             (Lines{"added 10.0.2.2 Ethernet2 blue 02:00:00:00:00:02 dynamic",

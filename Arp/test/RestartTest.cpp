@@ -207,11 +207,11 @@ TEST_P(Restart, ANewTableOfInstalledNeighboursAffectsNoNeighbour) {
   sw.start();
   ASSERT_TRUE(sw.shows(neighbors({"2", "3"})));
   sw.services.stateDatabase->entityDel("arp/input/status");
-  auto const record = sw.at<InputStatus>("arp/input/status");
+  auto const inputStatus = sw.at<InputStatus>("arp/input/status");
   sw.agent->vrfRootSm()->lookAt("blue");
   sw.runner->mountsComplete(Statehub::mountSuccess_);
   EXPECT_TRUE(sw.eventually([&] {
-    auto const blue = record->vrf("blue");
+    auto const blue = inputStatus->vrf("blue");
     return blue && blue->ipv4Has(IntfId("Ethernet2"));
   }));
   sw.pass(60);
@@ -228,7 +228,7 @@ TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
     for (String line; std::getline(maps, line);) tables += line.find("/run/switch/") != String::npos;
     return std::pair(std::distance(begin(descriptors), end(descriptors)), tables);
   };
-  auto const runs = [&](int agents) {
+  auto const openAfter = [&](int agents) {
     while (agents--) {
       sw.start();
       EXPECT_TRUE(sw.shows(neighbors({"2", "3"})));
@@ -237,8 +237,8 @@ TEST_P(Restart, ManyAgentsLeaveNothingOpen) {
     return open();
   };
   Pelmo::standardError();  // opened now, instead of with the first message
-  auto const afterTheFirst = runs(1);
-  EXPECT_EQ(runs(100), afterTheFirst);
+  auto const afterTheFirst = openAfter(1);
+  EXPECT_EQ(openAfter(100), afterTheFirst);
 }
 
 INSTANTIATE_TEST_SUITE_P(Engine, Restart, testing::Bool(), engineName);

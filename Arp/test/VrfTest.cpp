@@ -44,7 +44,7 @@ struct Vrfs : WithEitherEngine {
   bool shows(Lines const& blue) { return sw.shows(both(all("red"), blue)); }
   // Deletes blue's namespace. True if the kernel then removes it, with the cable to the host. It doesn't as long as a
   // process keeps the namespace open.
-  bool endsBlue() {
+  bool deletesNamespaceOfBlue() {
     sw.namespaces.erase("blue");
     return sw.eventually([&] { return sw.in("hosts").ip("-br link show").find("toEthernet2") == String::npos; });
   }
@@ -127,7 +127,7 @@ TEST_P(Vrfs, ARemovedVrfLeavesNothingBehindAndCanBeAddedAgain) {
     auto const& mounts = *sw.agent->mounts();
     EXPECT_FALSE(mounts.monitoredNexthopVrfStatus()->vrfStatusHas("blue"));
     EXPECT_FALSE(mounts.ribNextHopResponse()->vrfHas("blue"));
-    ASSERT_TRUE(endsBlue());
+    ASSERT_TRUE(deletesNamespaceOfBlue());
     sw.vrfIs("blue");
     fill("blue");
   }
@@ -209,7 +209,7 @@ TEST_P(Vrfs, AVrfWithAnotherIdOrNamespaceStartsAgain) {
   sw.start();
   ASSERT_TRUE(shows(all("blue")));
 
-  ASSERT_TRUE(endsBlue());
+  ASSERT_TRUE(deletesNamespaceOfBlue());
   EXPECT_EQ(blue()->netlinkSocket()->fd(), -1);
   sw.namespaceIs("blue");
   fill("blue");
@@ -243,7 +243,7 @@ TEST_P(Vrfs, NeighboursStayWhenTheRoutesAreNoLongerReady) {
 }
 
 TEST_P(Vrfs, TheDumpDoesNotGrowWithRemovedVrfsAndPorts) {
-  auto const portComesAndGoes = [&, &own = sw.in("default")] {
+  auto const addAndRemovePort = [&, &own = sw.in("default")] {
     own.ip("link add Ethernet5 type veth peer name other5");
     for (auto const* end : {"Ethernet5", "other5"}) own.ip("link set " + String(end) + " up");
     own.ip("address add 10.0.5.1/24 dev Ethernet5");
@@ -259,7 +259,7 @@ TEST_P(Vrfs, TheDumpDoesNotGrowWithRemovedVrfsAndPorts) {
     sw.port(vrf, "Ethernet4", "10.0.4.1/24 2001:db8:4::1/64");
     sw.learn(vrf, "10.0.4.2", "Ethernet4", mac2);
     ASSERT_TRUE(sw.eventually([&] { return sw.shown().size() == 9; }));
-    portComesAndGoes();
+    addAndRemovePort();
     sw.vrfDel(vrf);
     ASSERT_TRUE(shows(all("blue")));
     sw.namespaces.erase(vrf);

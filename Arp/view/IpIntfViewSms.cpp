@@ -17,7 +17,7 @@ template <class T> void IpIntfViewSm<T>::IntfSm::inputsIs(Inputs next) {
 
 template <class T> void IpIntfViewSm<T>::IntfSm::handleVrf() {
   auto const& traceScope = intfScope<T>;
-  TRACE(8, T::inVrf, in.intf->intfId(), this->vrf());
+  TRACE(8, T::vrfTrace, in.intf->intfId(), this->vrf());
   in.views->sortIntf(in.intf->intfId());
 }
 
@@ -41,20 +41,20 @@ template <class T> void IpIntfViewSm<T>::sortIntf(IntfId const& id) {
   auto const now = l3 ? l3->vrf() : VrfName(), old = intfIdVrf(id);
   if (intf && now.empty() && !isDropped(old)) return;
 
-  if (auto const view = views().get(old); view && now != old) ((*view).*T::shown).del(id);
+  if (auto const view = views().get(old); view && now != old) ((*view).*T::viewIntfs).del(id);
   if (!now.empty()) {
     TRACE(8, "adding {} to vrf {} ( old vrf {} )", id, now, old);
     intfIdVrfIs(id, now);
-    ((*views().is(now, {})).*T::shown).set(id, intf);
+    ((*views().is(now, {})).*T::viewIntfs).set(id, intf);
   } else {
-    TRACE(8, T::gone, id, old);
+    TRACE(8, T::removedTrace, id, old);
     intfIdVrfDel(id);
   }
   handleMove(id, old, now);
   if (now != old) completeDrop(old);
 }
 
-template <class T> L3::VrfName const& IpIntfViewSm<T>::ask(VrfName const& vrf) {
+template <class T> L3::VrfName const& IpIntfViewSm<T>::noteRequest(VrfName const& vrf) {
   auto const& traceScope = viewScope<T>;
   TRACE(8, "vrf {}", vrf);
   askedForIs(vrf);
@@ -68,7 +68,8 @@ template <class T> void IpIntfViewSm<T>::drop(VrfName const& vrf) {
   if (!isEmpty(vrf)) {
     TRACE(8, "adding vrf {} to delList", vrf);
     delListIs(vrf);
-    for (auto const& [id, intf] : ((*views().get(vrf)).*T::shown).walk()) sortIntf(id);  // some may have lost their VRF
+    for (auto const& [id, intf] : ((*views().get(vrf)).*T::viewIntfs).walk())
+      sortIntf(id);  // some may have lost their VRF
     return;
   }
   TRACE(8, "deleting vrf {}", vrf);
@@ -82,7 +83,7 @@ template <class T> void IpIntfViewSm<T>::completeDrop(VrfName const& vrf) {
 
 template <class T> bool IpIntfViewSm<T>::isEmpty(VrfName const& vrf) {
   auto const view = views().get(vrf);
-  return view && ((*view).*T::shown).walk().empty();
+  return view && ((*view).*T::viewIntfs).walk().empty();
 }
 
 template class IpIntfViewSm<IpIntfConfigTrait>;

@@ -55,7 +55,7 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
   void handleIntfs();
   void handleIntf(IntfId const& intf);  // it was added, removed or replaced
   void sortIntf(IntfId const& intf);
-  VrfName const& ask(VrfName const& vrf);  // returns its argument
+  VrfName const& noteRequest(VrfName const& vrf);  // returns its argument
   void drop(VrfName const& vrf);
   void completeDrop(VrfName const& vrf);
   bool isDropped(VrfName const& vrf) const { return delListHas(vrf) && !askedForHas(vrf); }
@@ -68,21 +68,21 @@ template <class T> class IpIntfViewSm : public Kuv::StateMachine {
 
 struct IpIntfConfigTrait : ConfiguredIntf {
   using View = ArpIpConfig;
-  static constexpr auto shown = &View::ipIntfConfig_;
+  static constexpr auto viewIntfs = &View::ipIntfConfig_;
   static constexpr char machine[] = "IpIntfConfigSm", intfMachine[] = "IpIntfConfigSm::KuvIpConfig";
-  static constexpr char gone[] = "deleting {} from vrf {}", inVrf[] = "for {} with vrf {}";
+  static constexpr char removedTrace[] = "deleting {} from vrf {}", vrfTrace[] = "for {} with vrf {}";
 };
 struct IpIntfStatusTrait : Ip4Intf {
   using View = ArpIpStatus;
-  static constexpr auto shown = &View::ipIntfStatus_;
+  static constexpr auto viewIntfs = &View::ipIntfStatus_;
   static constexpr char machine[] = "IpIntfStatusSm", intfMachine[] = "IpIntfStatusSm::KuvIpIntfStatus";
-  static constexpr char gone[] = "deleting {} from vrf {}", inVrf[] = "on {} vrf {}";
+  static constexpr char removedTrace[] = "deleting {} from vrf {}", vrfTrace[] = "on {} vrf {}";
 };
 struct Ip6IntfStatusTrait : Ip6Intf {
   using View = ArpIp6Status;
-  static constexpr auto shown = &View::ip6IntfStatus_;
+  static constexpr auto viewIntfs = &View::ip6IntfStatus_;
   static constexpr char machine[] = "Ip6IntfStatusSm", intfMachine[] = "Ip6IntfStatusSm::KuvIp6IntfStatus";
-  static constexpr char gone[] = "deleteing {} from vrf {}", inVrf[] = "on {} vrf {}";
+  static constexpr char removedTrace[] = "deleteing {} from vrf {}", vrfTrace[] = "on {} vrf {}";
 };
 
 class IpIntfConfigSm : public IpIntfViewSm<IpIntfConfigTrait> {
@@ -93,7 +93,7 @@ class IpIntfConfigSm : public IpIntfViewSm<IpIntfConfigTrait> {
   } in;
   explicit IpIntfConfigSm(Inputs inputs);
 
-  Kuv::Ptr<ArpIpConfig> createArpIpConfig(VrfName const& vrf) { return arpIpConfigIs(ask(vrf)); }
+  Kuv::Ptr<ArpIpConfig> createArpIpConfig(VrfName const& vrf) { return arpIpConfigIs(noteRequest(vrf)); }
   void delArpIpConfig(VrfName const& vrf) { drop(vrf); }
 
   KUV_CHILDREN(VrfName, ArpIpConfig, arpIpConfig)
@@ -116,7 +116,7 @@ class IpIntfStatusSm : public IpIntfViewSm<IpIntfStatusTrait> {
   } in;
   explicit IpIntfStatusSm(Inputs inputs);
 
-  Kuv::Ptr<ArpIpStatus> createArpIpStatus(VrfName const& vrf) { return arpIpStatusIs(ask(vrf)); }
+  Kuv::Ptr<ArpIpStatus> createArpIpStatus(VrfName const& vrf) { return arpIpStatusIs(noteRequest(vrf)); }
   void delArpIpStatus(VrfName const& vrf) { drop(vrf); }
 
   KUV_CHILDREN(VrfName, ArpIpStatus, arpIpStatus)
@@ -141,8 +141,8 @@ class Ip6IntfStatusSm : public IpIntfViewSm<Ip6IntfStatusTrait> {
   explicit Ip6IntfStatusSm(Inputs inputs);
 
   // A VRF's two views are always dropped together.
-  Kuv::Ptr<ArpIp6Status> createArpIp6Status(VrfName const& vrf) { return arpIpStatusIs(ask(vrf)); }
-  Kuv::Ptr<ArpRouterAdvtStatus> createArpRAStatus(VrfName const& vrf) { return arpRAStatusIs(ask(vrf)); }
+  Kuv::Ptr<ArpIp6Status> createArpIp6Status(VrfName const& vrf) { return arpIpStatusIs(noteRequest(vrf)); }
+  Kuv::Ptr<ArpRouterAdvtStatus> createArpRAStatus(VrfName const& vrf) { return arpRAStatusIs(noteRequest(vrf)); }
   void delArpIp6Status(VrfName const& vrf) { drop(vrf); }
   void delArpRAStatus(VrfName const& vrf) { drop(vrf); }
 

@@ -139,7 +139,7 @@ std::vector<SharedTable> const& otherTables() {
   return tables;
 }
 
-bool find(Mounts& mounts, Mount const& mount, Ptr<Kuv::Entity> const& found) {
+bool setAttribute(Mounts& mounts, Mount const& mount, Ptr<Kuv::Entity> const& found) {
   bool const there = found && Kuv::typeName(*found) == mount.type();
   if (!there && !mount.isAwaited()) return true;
   if (CHECK(there, "{}: there is no {}", mount.fullPath(), mount.type())) mount.take(mounts, found);
@@ -197,10 +197,10 @@ bool Mounts::entify(Ptr<Statehub::EntityManager> const& entities, Ptr<KuvSharedM
   auto const proxyBefore = proxyInputConfig();
   bool complete = true;
   for (auto const& mount : database) {
-    if (mount.take) complete &= find(*this, mount, entities->getEntity(mount.fullPath()));
+    if (mount.take) complete &= setAttribute(*this, mount, entities->getEntity(mount.fullPath()));
   }
   for (auto const* const shared : {&neighborAndRouteTables(), &otherTables()}) {
-    for (auto const& table : *shared) complete &= find(*this, table.mount, tables->getEntity(table.mount.path));
+    for (auto const& table : *shared) complete &= setAttribute(*this, table.mount, tables->getEntity(table.mount.path));
   }
   forEach<Client>(clients, [&](Client client) {
     allClientsConfig()->clientConfigIs(

@@ -5,7 +5,7 @@
 namespace Arp {
 
 namespace {
-Ptr<ArpDefReqList> all(VrfId vrfId) {
+Ptr<ArpDefReqList> requestAll(VrfId vrfId) {
   auto const reqs = Pelmo::make<ArpDefReqList>();
   reqs->reqIs({vrfId, {}}, false);
   return reqs;
@@ -13,7 +13,8 @@ Ptr<ArpDefReqList> all(VrfId vrfId) {
 }  // namespace
 
 VrfCleanup::VrfCleanup(Inputs inputs)
-    : ArpDef(inputs.arpQuarm, inputs.af == Kovnet::ipv6(), all(inputs.vrfId), inputs.clock), in(std::move(inputs)) {}
+    : ArpDef(inputs.arpQuarm, inputs.af == Kovnet::ipv6(), requestAll(inputs.vrfId), inputs.clock),
+      in(std::move(inputs)) {}
 
 void VrfCleanup::deferredUpdate(Table::ArpEntry const& entry) { in.owner->withdrawIfDead(entry.key); }
 

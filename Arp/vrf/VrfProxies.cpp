@@ -4,7 +4,7 @@
 namespace Arp {
 
 namespace {
-template <class Responder> Responder responder(VrfRoot::Inputs const& in) {  // the part that all have in common
+template <class Responder> Responder responder(VrfRoot::Inputs const& in) {  // the part common to all proxies
   Responder responder;
   responder.deviceIntfStatusDir = in.shared.allVrfDir->deviceIntfStatusDir(in.vrf.ns);
   responder.config.source = 93;

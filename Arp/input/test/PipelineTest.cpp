@@ -51,11 +51,11 @@ struct Pipeline : testing::Test, Core {
 
   void start() {
     create();
-    rest();
+    settle();
     ASSERT_TRUE(ready->ready());
     for (auto const* vrf : {"red", "blue"}) root->makeVrf(vrf, vrf);
   }
-  static void rest() { Kuv::activityManager().pass(1); }
+  static void settle() { Kuv::activityManager().pass(1); }
 
   Ptr<InputConfig> writer(String const& name, U8 source) {
     auto const config = Pelmo::make<InputConfig>();
@@ -95,18 +95,18 @@ TEST_F(Pipeline, NeighboursMoveWithTheirInterface) {
   EXPECT_EQ(root->configLookupHelper()->fromVrfIpIntfId("red", address, ethernet1), entry(190, ethernet1));
 
   intfs->intfStatus(ethernet1)->vrfIs("blue");
-  rest();
+  settle();
   EXPECT_EQ(at("red") + "/" + at("blue"), "/Ethernet1:190");
   intfs->intfStatusDel(ethernet1);
-  rest();
+  settle();
   EXPECT_EQ(at("red") + "/" + at("blue"), "/");
   intfs->intfStatusIs(ethernet1)->vrfIs("red");
-  rest();
+  settle();
   EXPECT_EQ(at("red") + "/" + at("blue"), "Ethernet1:190/");
 
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   neighbors->interface(ethernet1)->v4NeighborIs(address, otherMac);
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{"changed 10.0.0.9"});
 }
 
@@ -115,22 +115,22 @@ TEST_F(Pipeline, IgnoresWritersWithoutASource) {
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   auto const config = writer("w", 50);
   config->vrfIs("red")->ipv4Is(entry(50));
-  rest();
+  settle();
   EXPECT_EQ(at("red"), "-:50");
   config->sourceIs(0);
-  rest();
+  settle();
   EXPECT_EQ(at("red"), "");
   config->sourceIs(50);
-  rest();
+  settle();
   EXPECT_EQ(at("red"), "-:50");
   writers->entityPtrDel("w");
-  rest();
+  settle();
   EXPECT_EQ(at("red"), "");
 
   viewer->take();
   writer("short", 51)->vrfIs("red")->ipv4Is(entry(51));
   writers->entityPtrDel("short");
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{});
 }
 
@@ -143,26 +143,26 @@ TEST_F(Pipeline, KeepsNeighboursThatAreStillConfigured) {
   };
   auto const config = writer("w", 50);
   fill(config, {removed, stays});
-  rest();
+  settle();
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   config->sourceIs(60);
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{}) << "a writer's new source does not change its neighbours";
 
   auto const other = Pelmo::make<InputConfig>();
   other->sourceIs(60);
   fill(other, {stays, added});
   writers->entityPtrIs("w", Ptr<Kuv::Entity>(other));
-  rest();
+  settle();
   auto events = viewer->take();
   std::sort(events.begin(), events.end());
   EXPECT_EQ(events, (Events{"gone 10.0.0.1", "new 10.0.0.3"})) << "another configuration has replaced the writer's";
   other->vrf("red")->ipv4Del({added, none});
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{"gone 10.0.0.3"});
 
   writer("better", 70)->vrfIs("red")->ipv4Is(entry(70, none, stays));
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{"changed 10.0.0.2"}) << "another writer with precedence has changed the neighbour";
 }
 
@@ -214,14 +214,14 @@ TEST_F(Pipeline, KeepsThePreferredEntriesOfAnAddress) {
       there ? vrf->ipv6Is(v6Entry) : void(vrf->ipv6Del(v6Entry.key()));
     };
     for (auto const& e : row.entries) write(e, true);
-    rest();
+    settle();
     EXPECT_EQ(at("red"), row.v4);
     EXPECT_EQ(at("red", v6), row.v6);
     write(row.entries[0], false);
-    rest();
+    settle();
     EXPECT_EQ(at("red"), row.v4Without);
     for (auto const& e : row.entries) write(e, false);
-    rest();
+    settle();
     EXPECT_EQ(at("red") + at("red", v6), "");
   }
 }
@@ -231,35 +231,35 @@ TEST_F(Pipeline, ASourcePassesFromWriterToWriter) {
   start();
   writer("m", 50)->vrfIs("red")->ipv4Is(entry(50, none, a));
   for (auto const* name : {"a", "z"}) {  // before and behind the old one
-    rest();
+    settle();
     for (auto const* old : {"m", "a"}) writers->entityPtrDel(old);
     writer(name, 50)->vrfIs("red")->ipv4Is(entry(50, none, a));
-    rest();
+    settle();
     EXPECT_EQ(at("red", a), "-:50") << name;
   }
 
   auto const second = writer("b", 60), third = writer("c", 70);
   second->vrfIs("red")->ipv4Is(entry(60, none, b));
   third->vrfIs("red")->ipv4Is(entry(70, none, c));
-  rest();
+  settle();
   third->sourceIs(80);
   second->sourceIs(70);
-  rest();
+  settle();
   EXPECT_EQ(at("red", a) + " " + at("red", b) + " " + at("red", c), "-:50 -:60 -:70");
 
   intfs->intfStatusIs(ethernet1)->vrfIs("red");
   neighbors->interfaceIs(ethernet1)->v4NeighborIs(address, mac);
-  rest();
+  settle();
   Pelmo::TraceCapture const traces;
   writer("foreign", 190);
-  rest();
+  settle();
   auto const hides = [](auto const& record) {
     return record.level == 1 && record.text.find("foreign") != String::npos &&
            record.text.find("neighborResolution") != String::npos;
   };
   EXPECT_TRUE(std::any_of(traces.records.begin(), traces.records.end(), hides));
   writers->entityPtrDel("foreign");
-  rest();
+  settle();
   EXPECT_EQ(at("red"), "Ethernet1:190");
 }
 
@@ -281,7 +281,7 @@ TEST_F(Pipeline, ARestartChangesOnlyWhatIsDifferent) {
     EXPECT_FALSE(ready->ready());
     events.push_back((vrf->ipv4Has(key) ? "new " : "gone ") + key.addr.stringValue());
   });
-  rest();
+  settle();
   EXPECT_TRUE(ready->ready());
   EXPECT_EQ(events, (Events{"gone 10.0.0.2", "new 10.0.0.3"}));
   EXPECT_EQ(resolution->vrf("red"), vrf);
@@ -295,15 +295,15 @@ TEST_F(Pipeline, ContainsAllExistingEntriesWhenItIsReady) {
       writer("w", 50)->vrfIs("red")->ipv4Is(entry(50, none, IpGenAddr("10.0.0.1")));
     }
     create();
-    unsigned rose = 0;
+    unsigned readyChanges = 0;
     auto const watch = ready->readyChanged().watch([&] {
-      ++rose;
+      ++readyChanges;
       EXPECT_TRUE(root->inputPerAfIp4()->vrf().empty());
       root->makeVrf("red", "red");
       EXPECT_EQ(at("red") + at("red", IpGenAddr("10.0.0.1")), empty ? "" : "Ethernet1:190-:50");
     });
-    rest();
-    EXPECT_EQ(rose, 1u);
+    settle();
+    EXPECT_EQ(readyChanges, 1u);
   }
 }
 
@@ -313,10 +313,10 @@ TEST_F(Pipeline, AVrfIsServedBeforeItHasNeighbours) {
   auto const viewer = Pelmo::make<Viewer>({root->inputPerAfIp4()->vrf("red")});
   auto const config = writer("w", 50);
   config->vrfIs("red")->ipv4Is(entry(50));
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{"new 10.0.0.9"});
   config->vrfDel("red");
-  rest();
+  settle();
   EXPECT_EQ(viewer->take(), Events{"gone 10.0.0.9"});
   EXPECT_TRUE(viewer->in.view->config()->afEntry().empty());
 
@@ -371,7 +371,7 @@ TEST_F(Pipeline, ABadWriterDoesNotAffectTheOthers) {
   EXPECT_EQ(at("red") + " " + at("red", other) + at("red", third), "-:50 -:51");
 
   writers->entityPtrIs("replaced", Ptr<Kuv::Entity>(Pelmo::make<InputStatus>()));
-  rest();
+  settle();
   EXPECT_EQ(at("red") + " " + at("red", other), "-:50 ");
 }
 
@@ -387,7 +387,7 @@ TEST_F(Pipeline, ANewPipelineContinuesWhereverTheLastOneEnded) {
     for (unsigned i = 0; i < turns; ++i) Kuv::activityManager().turn(0);
     root.reset();
     auto const left = resolution->json();
-    rest();
+    settle();
     ASSERT_EQ(resolution->json(), left);
   }
   start();

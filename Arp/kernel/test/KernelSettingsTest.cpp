@@ -104,7 +104,7 @@ struct KernelIntf : testing::Test {
   KernelIntf() { Net::ip("link add et1 type bridge"); }
   ~KernelIntf() override { Net::ip("link delete et1"); }
 
-  void vrf(String const& name, String const& netNs) const {
+  void addVrf(String const& name, String const& netNs) const {
     auto const status = vrfs->vrfIs(name);
     status->networkNamespaceIs(netNs);
     status->stateIs(Ip::active);
@@ -136,8 +136,8 @@ TEST_F(KernelIntf, EveryVrfsDeviceGetsTheTimersOfTheRunMode) {
   for (auto const* in : {&red, &blue}) in->ip("link add et1 type bridge");
   auto const untouched = timers("default");
   auto const config = Pelmo::make<Arp::Config>();
-  vrf("red", "red");
-  vrf("blue", "blue");
+  addVrf("red", "red");
+  addVrf("blue", "blue");
   auto const active = machine(Arp::ActiveProcSetting(), config);
   EXPECT_EQ(timers("red"), "2147483000 2147483 2147483 80 ");
   EXPECT_EQ(timers("blue"), timers("red"));
@@ -151,7 +151,7 @@ TEST_F(KernelIntf, EveryVrfsDeviceGetsTheTimersOfTheRunMode) {
 }
 
 TEST_F(KernelIntf, WritesTheTimersAgainWhenIpv6IsEnabledAgain) {
-  vrf("default", "");
+  addVrf("default", "");
   auto const active = machine(Arp::ActiveProcSetting(), nullptr);
   for (auto const* mtu : {"1200", "1500"}) Net::ip(String("link set et1 mtu ") + mtu);
   auto const l3Status = Pelmo::make<L3::Intf::Status>();
@@ -163,8 +163,8 @@ TEST_F(KernelIntf, WritesTheTimersAgainWhenIpv6IsEnabledAgain) {
 
 TEST_F(KernelIntf, AVrfThatCannotBeEnteredLeavesTheAgentsOwnDeviceAlone) {
   auto const untouched = timers("default");
-  vrf("gone", "gone");
-  vrf("outside", "../default");
+  addVrf("gone", "gone");
+  addVrf("outside", "../default");
   auto const bad = common->kernelVrfIntfStatusDirIs("default")->deviceIntfStatusDirIs();
   bad->intfStatusAndDeviceNameIs(IntfId(2), {Pelmo::make<Interface::IntfStatus>(), "../et1", 1});
   auto const own = Kovnet::namespaceId("default");
@@ -176,7 +176,7 @@ TEST_F(KernelIntf, AVrfThatCannotBeEnteredLeavesTheAgentsOwnDeviceAlone) {
 
 TEST_F(KernelIntf, WritesADeviceOncePerTurnAndNotAfterItIsGone) {
   auto const active = machine(Arp::ActiveProcSetting(), nullptr);
-  vrf("default", "");
+  addVrf("default", "");
   auto const devices = common->kernelVrfIntfStatusDirIs("default")->deviceIntfStatusDir();
   devices->intfStatusAndDeviceNameIs(IntfId(1), {Pelmo::make<Interface::IntfStatus>(), "et1", 2});
   Kuv::activityManager().turn(0);

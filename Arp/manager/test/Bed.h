@@ -4,7 +4,7 @@
 //   Ptr<Bed> const bed = Pelmo::make<Bed>();
 //   bed->cable("Ethernet1", "10.1.0.1/24");
 //   bed->routeIs("10.1.0.0/24", {e1});
-//   bed->active();
+//   bed->startActive();
 //   bed->configure("10.1.0.7", e1, mac7);
 //   EXPECT_TRUE(eventually([&] { return bed->published() == ...; }));
 //
@@ -64,16 +64,16 @@ struct Bed : Kuv::Entity {
     services.sharedMemory->doMount("arp/status", "Arp::Table::Status", {true, {}});
     arpQuarm = boost::static_pointer_cast<Table::Status>(services.sharedMemory->getEntity("arp/status"));
     refreshDispatcher = Pelmo::make<DispatchQuarmArpEntry>({.arpQuarm = arpQuarm});
-    intfStatusManagerIs({table<Interface::AllIntfStatusDir>("interface/status/all"),
+    intfStatusManagerIs({entity<Interface::AllIntfStatusDir>("interface/status/all"),
                          Pelmo::make<Interface::DeviceIntfStatusDir>(),
-                         read<KernelNetInfo::Status>("kni/ns/blue/status")});
-    neighborRootIs({read<KernelNetInfo::ArpIntfStatus>("kni/global/arpIntfStatus")});
+                         sharedTable<KernelNetInfo::Status>("kni/ns/blue/status")});
+    neighborRootIs({sharedTable<KernelNetInfo::ArpIntfStatus>("kni/global/arpIntfStatus")});
     trieIs({"connTrie", Kovnet::ipv4()});
     trie6Is({"connTrie6", Kovnet::ipv6()});
     builderIs({routes, trie()});
     builder6Is({routes6, trie6()});
-    ipViewsIs({table<Ip::Status>("ip/status")});
-    ip6ViewsIs({table<Ip6::Status>("ip6/status"), Pelmo::make<RouterAdvt::Status>()});
+    ipViewsIs({entity<Ip::Status>("ip/status")});
+    ip6ViewsIs({entity<Ip6::Status>("ip6/status"), Pelmo::make<RouterAdvt::Status>()});
     runMode->modeIs(AgentRunMode::Mode::active);
     reconcileSmIs({runMode, {}});
     socket->open("blue");
@@ -139,15 +139,15 @@ struct Bed : Kuv::Entity {
     }
     return all;
   }
-  void active() {
+  void startActive() {
     arpStatusManagerIs(inputs<Ipv4>());
     arpIp6StatusManagerIs(inputs<Ipv6>());
   }
-  void standby() {
+  void startStandby() {
     arpStatusStandbyManagerIs(manager(false));
     arpIp6StatusStandbyManagerIs(manager(true));
   }
-  void none() {
+  void endManagers() {
     arpStatusManagerDel();
     arpIp6StatusManagerDel();
     arpStatusStandbyManagerDel();
@@ -165,7 +165,7 @@ struct Bed : Kuv::Entity {
     EXPECT_TRUE(eventually([&] {
       return intfStatusManager()->deviceIntfStatusDir()->intfStatusAndDeviceName(IntfId(device)).ifIndex ==
                  port.ifIndex &&
-             table<Ip6::Status>("ip6/status")->intfHas(IntfId(device));
+             entity<Ip6::Status>("ip6/status")->intfHas(IntfId(device));
     }));
     return port;
   }
@@ -201,12 +201,12 @@ struct Bed : Kuv::Entity {
   }
   Lines takeEvents() { return std::exchange(events, {}); }
 
-  template <class T> Ptr<T> table(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
-  template <class T> Ptr<T> read(String const& path) {
+  template <class T> Ptr<T> entity(String const& path) { return Mirror::entityAt<T>(services.stateDatabase, path); }
+  template <class T> Ptr<T> sharedTable(String const& path) {
     services.sharedMemory->doMount(path, Kuv::typeName<T>(), {});
     return boost::static_pointer_cast<T>(services.sharedMemory->getEntity(path));
   }
-  U32 nsId() { return read<KernelNetInfo::NsIdMap>("kni/global/nsMap")->nsMap({{"blue"}}).nsId; }
+  U32 nsId() { return sharedTable<KernelNetInfo::NsIdMap>("kni/global/nsMap")->nsMap({{"blue"}}).nsId; }
 
   Net::Namespace const blue{"blue"}, host{"host"};
   AgentBase::Services const services = AgentBase::Services::current() = AgentBase::Services::fresh("/run/bed");

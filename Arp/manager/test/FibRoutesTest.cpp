@@ -33,7 +33,7 @@ struct FibBed : Bed {
     fibTrieBuilderIs({readRoutes, fibTrieIs()});
     fibTrie6BuilderIs({readRoutes6, fibTrie6Is()});
   }
-  void fibOfAnotherProcess() {
+  void useFibOfAnotherProcess() {
     writer->clear();
     auto const share = [this](auto& written, auto& read, String const& path) {
       auto const type = Kuv::typeName(*written);
@@ -210,10 +210,10 @@ struct FibRoutes : testing::TestWithParam<unsigned> {
   std::map<Neighbor, EthAddr> allowed;  // learned, and never refused by the rule since then
   std::set<Neighbor> lasting;           // published when everything last settled, and never refused since then
   FibRoutes() {
-    if (GetParam() % 3 == 0) bed->fibOfAnotherProcess();
+    if (GetParam() % 3 == 0) bed->useFibOfAnotherProcess();
     if (GetParam() / 2 % 2) slices().yieldInTest = [] { return true; };
     if (!v6) {
-      bed->table<Ip::Status>("ip/status")->ipIntfStatus(e2)->unnumberedIntfIdIs(e1);
+      bed->entity<Ip::Status>("ip/status")->ipIntfStatus(e2)->unnumberedIntfIdIs(e1);
       world.unnumbered.insert(e2);
     }
     if (GetParam() / 4 % 2) {

@@ -61,7 +61,7 @@ struct Random : testing::TestWithParam<unsigned> {
   World world;
   std::mt19937 random{GetParam()};
   std::vector<String> done;
-  std::map<String, String> announcedBelow;  // the route of a neighbour's last event, by "address interface"
+  std::map<String, String> announcedRoutes;  // the route of a neighbour's last event, by "address interface"
   Kovkit::SlicesOfOne const slices{GetParam() % 2 == 1};
 
   std::size_t upTo(std::size_t count) { return random() % count; }
@@ -142,9 +142,10 @@ struct Random : testing::TestWithParam<unsigned> {
     for (auto const& event : bed->takeEvents()) {
       auto const route = event.rfind(' ');
       auto const neighbor = event.substr(2, route - 2);
-      event[0] == '+' ? void(announcedBelow[neighbor] = event.substr(route + 1)) : void(announcedBelow.erase(neighbor));
+      event[0] == '+' ? void(announcedRoutes[neighbor] = event.substr(route + 1))
+                      : void(announcedRoutes.erase(neighbor));
     }
-    for (auto const& [neighbor, prefix] : announcedBelow) {
+    for (auto const& [neighbor, prefix] : announcedRoutes) {
       IpGenAddr const addr(neighbor.substr(0, neighbor.find(' ')));
       EXPECT_EQ(IpGenPrefix(prefix), bed->trie()->longestMatch(IpGenPrefix(addr)))
           << neighbor << " after " << testing::PrintToString(done);
@@ -163,13 +164,13 @@ struct Random : testing::TestWithParam<unsigned> {
     return lines;
   }
   void restart() {
-    bed->none();
+    bed->endManagers();
     bed->takeEvents();
-    announcedBelow.clear();  // the next manager doesn't have to report all neighbours again
+    announcedRoutes.clear();  // the next manager doesn't have to report all neighbours again
     if (upTo(2)) changeRoute();
     if (upTo(2)) changeConfig();
     if (upTo(2)) changeKernel();
-    bed->active();
+    bed->startActive();
     done.push_back("restart");
   }
 };
@@ -177,7 +178,7 @@ struct Random : testing::TestWithParam<unsigned> {
 TEST_P(Random, TableAndKernelMatchTheInputs) {
   bed->cable("Ethernet1", "10.1.0.1/24");
   bed->cable("Ethernet2", "10.1.1.1/24");
-  bed->active();
+  bed->startActive();
   for (int round = 0; round < 40; ++round) {
     done.clear();
     for (auto changes = 1 + upTo(6); changes > 0; --changes) {

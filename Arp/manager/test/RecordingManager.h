@@ -8,7 +8,7 @@ namespace Arp {
 struct RecordingManager : ManagerWrapperBase {
   using Calls = std::vector<String>;
   Calls calls;
-  Calls taken() { return std::exchange(calls, {}); }
+  Calls takeCalls() { return std::exchange(calls, {}); }
   template <class... A> void note(Pelmo::Message<sizeof...(A)> message, A const&... a) {
     calls.push_back(Kuv::format(message, a...));
   }

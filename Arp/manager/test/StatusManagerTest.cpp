@@ -31,7 +31,7 @@ TEST_F(StatusManagers, ANeighbourIsPublishedAsLongAsTheKernelHasIt) {
   bed->host.ip("address add 10.1.0.2/24 dev toEthernet1");
   auto const mac = bed->host.mac("toEthernet1").stringValue();
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   ipNeighAdd(bed->socket->fd(), port1.ifIndex, IpAddr("10.1.0.2"), {}, NeighState::resolve);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac + " learned 1"}));
   EXPECT_EQ(bed->takeEvents(), (Lines{"+ 10.1.0.2 Ethernet1 10.1.0.0/24"}));
@@ -44,7 +44,7 @@ TEST_F(StatusManagers, ANeighbourIsPublishedAsLongAsTheKernelHasIt) {
 
 TEST_F(StatusManagers, ADirectChangeOfTheTableAffectsOnlyThisRow) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   learn("10.1.0.2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
   bed->takeEvents();
@@ -60,7 +60,7 @@ TEST_F(StatusManagers, ADirectChangeOfTheTableAffectsOnlyThisRow) {
 }
 
 TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
-  bed->active();
+  bed->startActive();
   learn("10.9.0.5", "Ethernet1", mac7);
   ASSERT_TRUE(eventually([&] { return pending(e1); }));
   pass(10);
@@ -86,7 +86,7 @@ TEST_F(StatusManagers, ALearnedNeighbourWaitsHalfAMinuteForItsRoute) {
 // Host routes may have been checked while the route was missing.
 TEST_F(StatusManagers, NeighboursAreReportedAgainWhenTheirRouteIsReplaced) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   learn("10.1.0.2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
   pass(1);
@@ -98,7 +98,7 @@ TEST_F(StatusManagers, NeighboursAreReportedAgainWhenTheirRouteIsReplaced) {
 }
 
 TEST_F(StatusManagers, APendingNeighbourExpiresEvenIfOthersKeepChanging) {
-  bed->active();
+  bed->startActive();
   learn("10.9.0.5", "Ethernet1", mac7);
   for (int i = 0; i < 30; ++i) {
     auto const mac = Kuv::format("02:00:00:00:01:{}", 10 + i);
@@ -114,7 +114,7 @@ TEST_F(StatusManagers, APendingNeighbourExpiresEvenIfOthersKeepChanging) {
 
 TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   std::set<String> seen;
   auto const watch = bed->arpQuarm->arpEntryChanged().watch(
       [&](Table::ArpKey const& key) { seen.insert(bed->arpQuarm->arpEntry(key).ethAddr.stringValue()); });
@@ -153,7 +153,7 @@ TEST_F(StatusManagers, AConfiguredNeighbourStaysAsItIsConfigured) {
 // If a writer configures a learned neighbour as dynamic, the neighbour gets the writer's source and is refreshed.
 TEST_F(StatusManagers, ASourceBelow100DoesNotReplaceAnotherOne) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   learn("10.1.0.2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1"}));
   struct {
@@ -176,7 +176,7 @@ TEST_F(StatusManagers, ASourceBelow100DoesNotReplaceAnotherOne) {
 // The kernel reports the removal of the permanent neighbour when the learned one has already been written.
 TEST_F(StatusManagers, ALearnedNeighbourThatReplacesAPermanentOneHasItsWritersSource) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.2", e1, mac7);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac7 + " static 50"}));
   bed->unconfigure("10.1.0.2", e1);
@@ -186,7 +186,7 @@ TEST_F(StatusManagers, ALearnedNeighbourThatReplacesAPermanentOneHasItsWritersSo
 
 TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
   auto const port2 = bed->cable("Ethernet2", "10.1.0.3/24");
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.7", {}, mac7);
   auto const on = [&](IntfId intfId, String const& mac) {
     return "10.1.0.7 " + intfId.stringValue() + " " + mac + " static 50";
@@ -226,7 +226,7 @@ TEST_F(StatusManagers, ANeighbourWithoutInterfaceFollowsItsRoute) {
 
 TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.7", e1, mac7);
   bed->configure("fe80::7", e1, mac7);
   Lines const all{"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::7 Ethernet1 " + mac7 + " static 50"};
@@ -252,7 +252,7 @@ TEST_F(StatusManagers, ConfiguredNeighboursComeBackWithTheirInterface) {
 
 TEST_F(StatusManagers, ARenamedDeviceKeepsItsLearnedNeighbours) {
   bed->routeIs("10.1.0.0/24", {e1, IntfId("Ethernet3")});
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.7", e1, mac7);
   learn("fe80::2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50", "fe80::2 Ethernet1 " + mac6 + " learned 1"}));
@@ -266,7 +266,7 @@ TEST_F(StatusManagers, ANeighbourConfiguredWhileDevicesSwapNamesIsOnTheRightInte
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->routeIs("10.1.0.0/24", {e1, e2});
   bed->routeIs("2001:db8::/64", {e1, e2});
-  bed->active();
+  bed->startActive();
   ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));
   blue.rename("Ethernet1", "other");
   blue.rename("Ethernet2", "Ethernet1");
@@ -282,7 +282,7 @@ TEST_F(StatusManagers, ANeighbourConfiguredWhileDevicesSwapNamesIsOnTheRightInte
 // Link-local and management neighbours need no route, so no change of a route would remove them.
 TEST_F(StatusManagers, AnInterfaceWithoutDeviceHasNoNeighbours) {
   bed->cable("Management1", "10.7.0.1/24");
-  bed->active();
+  bed->startActive();
   bed->configure("fe80::7", e1, mac7);
   learn("fe80::2", "Ethernet1", mac6);
   learn("10.7.0.2", "Management1", mac6);
@@ -305,7 +305,7 @@ TEST_F(StatusManagers, ANeighbourIsResolvedOnTheOtherInterfacesOfItsRoute) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->host.ip("address add 10.1.0.2/24 dev toEthernet2");
   bed->routeIs("10.1.0.0/24", {e1, e2});
-  bed->active();
+  bed->startActive();
   learn("10.1.0.2", "Ethernet1", mac6);
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 1",
                          "10.1.0.2 Ethernet2 " + bed->host.mac("toEthernet2").stringValue() + " learned 1"}));
@@ -314,13 +314,13 @@ TEST_F(StatusManagers, ANeighbourIsResolvedOnTheOtherInterfacesOfItsRoute) {
 // Each neighbour is added to the kernel and deleted from it only once, whatever happens to routes and interfaces.
 TEST_F(StatusManagers, TheKernelGetsNoRequestTwice) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 150"}));
   bed->arpStatusManager()->handleIntf(e1);
   bed->routeIs("10.1.0.0/25", {e1});
-  bed->none();
-  bed->active();
+  bed->endManagers();
+  bed->startActive();
   pass(10);
   EXPECT_EQ(bed->caller->adds, 1);
 
@@ -336,7 +336,7 @@ TEST_F(StatusManagers, TheKernelGetsNoRequestTwice) {
 TEST_F(StatusManagers, APermanentNeighbourThatIsNotConfiguredIsDeletedWithItsRoute) {
   bed->cable("Ethernet2", "10.1.0.3/24");
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   blue.ip("neigh add 10.1.0.6 lladdr " + mac6 + " dev Ethernet1");
   ASSERT_TRUE(publishes({"10.1.0.6 Ethernet1 " + mac6 + " static 1"}));
   bed->routeIs("10.1.0.0/24", {e2});
@@ -346,12 +346,12 @@ TEST_F(StatusManagers, APermanentNeighbourThatIsNotConfiguredIsDeletedWithItsRou
 
 TEST_F(StatusManagers, ANeighbourThatTheKernelRefusesIsRetried) {
   bed->routeIs("2001:db8::/64", {e1});
-  bed->active();
-  auto const disabled = [&](int value) {
+  bed->startActive();
+  auto const setIpv6Disabled = [&](int value) {
     Kovnet::InNetNs const inside("blue");
     std::ofstream("/proc/sys/net/ipv6/conf/Ethernet1/disable_ipv6") << value;
   };
-  disabled(1);
+  setIpv6Disabled(1);
   bed->configure("2001:db8::7", e1, mac7);
   int const first = bed->caller6->adds;
   pass(5);
@@ -362,7 +362,7 @@ TEST_F(StatusManagers, ANeighbourThatTheKernelRefusesIsRetried) {
   int const slow = bed->caller6->adds;
   bed->routeIs("2001:db8::/64", {e1, e2});
   EXPECT_TRUE(eventually([&] { return bed->caller6->adds == slow + 1; }));
-  disabled(0);
+  setIpv6Disabled(0);
   ASSERT_TRUE(eventually([&] { return pass(1), bed->published().size() == 1; }));
   EXPECT_TRUE(bed->inKernel("2001:db8::7", "Ethernet1", mac7 + " PERMANENT"));
 }
@@ -370,7 +370,7 @@ TEST_F(StatusManagers, ANeighbourThatTheKernelRefusesIsRetried) {
 TEST_F(StatusManagers, NeighboursMoveBetweenRoutesAndTheirHostRoutesWithThem) {
   auto const port2 = bed->cable("Ethernet2", "10.1.1.1/24");
   bed->routeIs("10.1.0.0/16", {e1});
-  bed->active();
+  bed->startActive();
   learn("10.1.0.2", "Ethernet1", mac6);
   learn("10.1.1.2", "Ethernet1", mac7);
   bed->configure("10.1.1.8", e1, mac8);
@@ -440,13 +440,13 @@ TEST_F(StatusManagers, LinkLocalNeighboursArePublishedInAnyOrder) {
     ASSERT_TRUE(publishes({}));
     EXPECT_EQ(blue.ip("-6 neigh show nud permanent"), "");
     EXPECT_TRUE(bed->inputStatus->ipv4().empty() && bed->inputStatus->ipv6().empty());
-    bed->none();
+    bed->endManagers();
   } while (std::next_permutation(steps.begin(), steps.end()));
 }
 
 TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));  // with no neighbour at all
   EXPECT_TRUE(bed->reviewed->v4Reviewed() && bed->reviewed->v6Reviewed());
   for (int i = 2; i < 6; ++i) learn(Kuv::format("10.1.0.{}", i), "Ethernet1", mac6);
@@ -456,7 +456,7 @@ TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
   bed->configure("10.1.0.5", e1, mac6, 150, ArpType::dynamic());
   ASSERT_TRUE(eventually([&] { return bed->published().size() == 7; }));
 
-  bed->none();
+  bed->endManagers();
   EXPECT_EQ(bed->published().size(), 7u);
   blue.ip("neigh del 10.1.0.2 dev Ethernet1");
   learn("10.1.0.9", "Ethernet1", mac6);
@@ -468,7 +468,7 @@ TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
     return bed->neighborRoot()->in.kniArpStatus->arpEntryHas({port1.ifIndex, IpAddr("10.1.0.9"), bed->nsId()});
   }));
   bed->takeEvents();
-  bed->active();
+  bed->startActive();
   EXPECT_FALSE(bed->reviewEnded());
   int changes = 0;
   ASSERT_TRUE(eventually([&] {
@@ -494,11 +494,11 @@ TEST_F(StatusManagers, ARestartAppliesChangesThatWereMissed) {
 // after the review of the neighbour table.
 TEST_F(StatusManagers, ALearnedNeighbourThatARestartAddsAgainKeepsItsSource) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
-  Lines const right{"10.1.0.2 Ethernet1 " + mac6 + " learned 150"};
-  ASSERT_TRUE(publishes(right));
-  bed->none();
+  Lines const expected{"10.1.0.2 Ethernet1 " + mac6 + " learned 150"};
+  ASSERT_TRUE(publishes(expected));
+  bed->endManagers();
   blue.ip("neigh del 10.1.0.2 dev Ethernet1");
   ASSERT_TRUE(eventually([&] { return bed->neighborRoot()->in.kniArpStatus->arpEntry().empty(); }));
   auto const late = Pelmo::make<KernelNetInfo::ArpIntfStatus>();
@@ -510,18 +510,18 @@ TEST_F(StatusManagers, ALearnedNeighbourThatARestartAddsAgainKeepsItsSource) {
   ASSERT_TRUE(eventually([&] { return bed->reviewed->v4Reviewed(); }));
   late->arpEntryIs({{port1.ifIndex, IpAddr("10.1.0.2"), bed->nsId()}, EthAddr(mac6), false});
   bed->arpStatusManager()->handleKernelArp(port1.ifIndex, IpGenAddr("10.1.0.2"));
-  EXPECT_EQ(bed->published(), right);
+  EXPECT_EQ(bed->published(), expected);
 }
 
 TEST_F(StatusManagers, AWriterThatWithdrewBeforeTheRestartIsNoLongerTheSource) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   bed->configure("10.1.0.2", e1, mac6, 150, ArpType::dynamic());
   ASSERT_TRUE(publishes({"10.1.0.2 Ethernet1 " + mac6 + " learned 150"}));
-  bed->none();
+  bed->endManagers();
   bed->routeDel("10.1.0.0/24");
   bed->configure("10.1.0.2", e1, mac7);  // by another writer, as permanent
-  bed->active();
+  bed->startActive();
   pass(1);
   bed->unconfigure("10.1.0.2", e1);
   bed->routeIs("10.1.0.0/24", {e1});
@@ -531,27 +531,27 @@ TEST_F(StatusManagers, AWriterThatWithdrewBeforeTheRestartIsNoLongerTheSource) {
 TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->standby();
+  bed->startStandby();
   bed->configure("10.1.0.7", e1, mac7);
   learn("10.1.0.2", "Ethernet1", mac6);
   learn("10.9.0.2", "Ethernet1", mac6);  // no route covers it
   learn("10.7.0.2", "Management1", mac6);
   learn("fe80::2", "Ethernet1", mac6);
-  Lines const right{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "10.7.0.2 Management1 " + mac6 + " learned 1",
-                    "fe80::2 Ethernet1 " + mac6 + " learned 1"};
-  auto all = right;
+  Lines const expected{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "10.7.0.2 Management1 " + mac6 + " learned 1",
+                       "fe80::2 Ethernet1 " + mac6 + " learned 1"};
+  auto all = expected;
   all.insert(all.begin() + 2, "10.9.0.2 Ethernet1 " + mac6 + " learned 1");
   ASSERT_TRUE(publishes(all));
   EXPECT_EQ(bed->caller->adds + bed->caller->deletes, 0);
   bed->unconfigure("10.1.0.7", e1);
-  bed->none();
+  bed->endManagers();
   bed->takeEvents();
   bed->configure("10.1.0.5", e1, mac7, 150, ArpType::dynamic());
   bed->inputStatus->afIntfIs(Kovnet::ipv4(), e1)
       ->entryIs({IpGenAddr("10.1.0.5"), e1, EthAddr(mac7), 150, ArpType::dynamic()});
-  all = right;
+  all = expected;
   all.insert(all.begin() + 1, "10.1.0.5 Ethernet1 " + mac7 + " learned 150");  // the other supervisor had installed it
-  bed->active();
+  bed->startActive();
   ASSERT_TRUE(publishes(all));
   auto events = bed->takeEvents();
   std::erase_if(events, [](String const& event) { return event[0] == '+'; });  // the others are reported once more
@@ -561,7 +561,7 @@ TEST_F(StatusManagers, StandbyManagersMirrorAndActiveOnesTakeOver) {
 TEST_F(StatusManagers, ACleanupRemovesOnlyTheNeighboursOfItsVrf) {
   bed->cable("Management1", "10.7.0.1/24");
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));  // the review may report a neighbour once more
   for (auto* rows : {&bed->arpQuarm->arpEntry_, &bed->arpQuarm->neighborEntry_})
     rows->set({{2, IpGenAddr("10.1.0.2"), e1}, EthAddr(mac6), false, 1});
@@ -594,7 +594,7 @@ TEST_F(StatusManagers, NeighboursStayWhileTheKernelsTableIsDamaged) {
   copy();
   reader->arpEntry_.attach(damaged);
   bed->neighborRootIs({reader});
-  bed->active();
+  bed->startActive();
   Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1"};
   ASSERT_TRUE(publishes(all));
   ASSERT_TRUE(eventually([&] { return bed->reviewEnded(); }));
@@ -615,7 +615,7 @@ TEST_F(StatusManagers, NeighboursStayWhileTheKernelsTableIsDamaged) {
 // The neighbour table itself is damaged, and its rows are lost. Nothing else has changed.
 TEST_F(StatusManagers, LostRowsAreWrittenAgain) {
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   learn("10.1.0.2", "Ethernet1", mac6);
   learn("fe80::2", "Ethernet1", mac6);
   Lines const all{"10.1.0.2 Ethernet1 " + mac6 + " learned 1", "fe80::2 Ethernet1 " + mac6 + " learned 1"};
@@ -633,7 +633,7 @@ TEST_F(StatusManagers, LostRowsAreWrittenAgain) {
 TEST_F(StatusManagers, NeighboursThatCannotBePublishedAreNotReported) {
   bed->routeIs("10.1.0.0/24", {e1});
   bed->arpQuarm->arpEntry_.resign();  // refuses every write
-  bed->active();
+  bed->startActive();
   bed->config.v4->afEntryIs({IpGenAddr(), e1, EthAddr(mac8), 50, 0});  // no address at all
   learn("10.1.0.2", "Ethernet1", mac6);
   bed->configure("fe80::7", e1, mac7);
@@ -659,7 +659,7 @@ TEST_F(StatusManagers, TheInputPipelinesChoiceIsInTheKernel) {
   };
   bed->input.v4 = core.root->inputPerAfIp4()->vrf("blue");
   bed->routeIs("10.1.0.0/24", {e1});
-  bed->active();
+  bed->startActive();
   writer("static", 50, mac7, {});
   ASSERT_TRUE(publishes({"10.1.0.7 Ethernet1 " + mac7 + " static 50"}));
   writer("preferred", 60, mac8, e1);

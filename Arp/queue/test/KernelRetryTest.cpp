@@ -35,9 +35,9 @@ struct KernelRetry : testing::TestWithParam<bool> {
   Ptr<KernelAddRetrySm> const queue = Pelmo::make<KernelAddRetrySm>(
       KernelRetrySm::Inputs{Kovkit::TaskSchedulerRoot::findOrCreateScheduler(), mgr.get(), config});
   std::size_t triesIn(Kuv::Seconds time) {
-    mgr->taken();
+    mgr->takeCalls();
     Kuv::activityManager().pass(time);
-    return mgr->taken().size();
+    return mgr->takeCalls().size();
   }
 };
 INSTANTIATE_TEST_SUITE_P(, KernelRetry, testing::Bool(),
@@ -45,7 +45,7 @@ INSTANTIATE_TEST_SUITE_P(, KernelRetry, testing::Bool(),
 
 TEST_P(KernelRetry, TriesAtOnceThenQuicklyThenSlowlyUntilThePairIsTakenAway) {
   queue->entryIs(intf(1), addr(1));
-  EXPECT_EQ(mgr->taken(), Calls{"add 1 10.0.0.1 02:00:00:00:00:09"});
+  EXPECT_EQ(mgr->takeCalls(), Calls{"add 1 10.0.0.1 02:00:00:00:00:09"});
   EXPECT_EQ(queue->ipNeighBaseErrCount(), 1U);
   EXPECT_EQ(triesIn(20), 5U);
   EXPECT_TRUE(queue->longRetryBacklogHas({addr(1), intf(1)}));
@@ -79,10 +79,10 @@ TEST_P(KernelRetry, AnInterruptedPassGoesOnWhereItWas) {
   for (int i = 1; i <= 3; ++i) {
     for (int a = 1; a <= 3; ++a) queue->entryIs(intf(i), addr(a));
   }
-  mgr->taken();
+  mgr->takeCalls();
   queue->quickRetryTask()->taskForceYieldInTestIs(true);
   for (int i = 0; i < 9; ++i) Kuv::activityManager().pass(GetParam() ? 1 : i ? 0 : 1), Kuv::activityManager().turn(0);
-  auto tried = mgr->taken();
+  auto tried = mgr->takeCalls();
   ASSERT_GE(tried.size(), 9U);
   tried.resize(9);
   std::sort(tried.begin(), tried.end());
@@ -94,7 +94,7 @@ TEST_P(KernelRetry, NothingIsAddedWithoutAMacOrAgainstTheConfiguration) {
   queue->entryIs(intf(1), addr(9));
   config->kernelAddEnabledIs(false);
   queue->entryIs(intf(1), addr(1));
-  EXPECT_EQ(mgr->taken(), Calls{});
+  EXPECT_EQ(mgr->takeCalls(), Calls{});
   EXPECT_TRUE(queue->entryHas(intf(1), addr(1)));
 }
 

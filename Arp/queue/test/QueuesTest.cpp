@@ -43,9 +43,9 @@ struct Pending : Queues {
 };
 
 TEST_F(Pending, ReportsItsFirstPassAlsoWithNothingToDo) {
-  EXPECT_EQ(mgr->taken(), Calls{});
+  EXPECT_EQ(mgr->takeCalls(), Calls{});
   Kuv::activityManager().pass(0);
-  EXPECT_EQ(mgr->taken(), (Calls{"reviewed", "stop"}));
+  EXPECT_EQ(mgr->takeCalls(), (Calls{"reviewed", "stop"}));
   EXPECT_TRUE(queue->reviewedOnce());
   EXPECT_FALSE(queue->isTimerRunning());
 }
@@ -57,22 +57,22 @@ TEST_F(Pending, OffersANeighbourUntilItIsAcceptedOrThirtySecondsOld) {
   queue->addPendingNeighbor(addr(1), intf(1));  // keeps its age
   queue->addPendingNeighbor(addr(2), intf(1));
   queue->addPendingNeighbor(addr(3), intf(2));
-  mgr->taken();
+  mgr->takeCalls();
   mgr->accepts = [&](IpGenAddr const& a, IntfId i) {
     if (a == addr(3)) queue->delPendingNeighbor(a, i);  // managers do this during the call
     return a == addr(3);
   };
   pass();
-  EXPECT_EQ(mgr->taken(),
+  EXPECT_EQ(mgr->takeCalls(),
             (Calls{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet2 10.0.0.3", "reviewed"}));
   EXPECT_FALSE(queue->isIntfPending(intf(2)));
   clock->nowIs(1030);
   pass();
-  EXPECT_EQ(mgr->taken(),
+  EXPECT_EQ(mgr->takeCalls(),
             (Calls{"offer Ethernet1 10.0.0.1", "delete Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "reviewed"}));
   clock->nowIs(1059);
   pass();
-  EXPECT_EQ(mgr->taken(), (Calls{"offer Ethernet1 10.0.0.2", "delete Ethernet1 10.0.0.2", "reviewed", "stop"}));
+  EXPECT_EQ(mgr->takeCalls(), (Calls{"offer Ethernet1 10.0.0.2", "delete Ethernet1 10.0.0.2", "reviewed", "stop"}));
   EXPECT_EQ(queue->deleteFromKernel(), 2U);
 }
 
@@ -81,7 +81,7 @@ TEST_F(Pending, ChecksAllNeighboursInSlicesWhileOthersAreDeleted) {
   for (int i = 1; i <= 4; ++i) {
     for (int a = 1; a <= 3; ++a) queue->addPendingNeighbor(addr(10 * i + a), intf(i));
   }
-  mgr->taken();
+  mgr->takeCalls();
   clock->stepIs(0.03);  // a few neighbours in each slice
   queue->addBacklog({});
   queue->timerStart(false);
@@ -94,7 +94,7 @@ TEST_F(Pending, ChecksAllNeighboursInSlicesWhileOthersAreDeleted) {
     }
   }
   EXPECT_GT(slices, 2);
-  auto const calls = mgr->taken();
+  auto const calls = mgr->takeCalls();
   for (int a : {11, 12, 21, 22, 23, 41, 42, 43}) {
     auto const offer = Kuv::format("offer Ethernet{} 10.0.0.{}", a / 10, a);
     EXPECT_EQ(std::count(calls.begin(), calls.end(), offer), 1) << offer;
@@ -105,10 +105,10 @@ TEST_F(Pending, ChecksAllNeighboursInSlicesWhileOthersAreDeleted) {
 TEST_F(Pending, ContinuesAfterAnExceptionForOneNeighbour) {
   Kuv::activityManager().pass(0);
   for (int a = 1; a <= 3; ++a) queue->addPendingNeighbor(addr(a), intf(1));
-  mgr->taken();
+  mgr->takeCalls();
   mgr->accepts = [](IpGenAddr const& a, IntfId) { return a == addr(1) ? throw std::runtime_error("bad") : false; };
   pass();
-  EXPECT_EQ(mgr->taken(),
+  EXPECT_EQ(mgr->takeCalls(),
             (Calls{"offer Ethernet1 10.0.0.1", "offer Ethernet1 10.0.0.2", "offer Ethernet1 10.0.0.3", "reviewed"}));
   EXPECT_FALSE(queue->isTimerRunning());
 }
@@ -118,14 +118,14 @@ TEST_F(Pending, ResetNotSyncAbandonsOnlyPassesWithoutSync) {
   queue->addPendingNeighbor(addr(1), intf(1));
   queue->addBacklog(intf(1));
   queue->timerStart(true);
-  mgr->taken();
+  mgr->takeCalls();
   queue->resetNotSync();
   EXPECT_EQ(queue->backlogSize(), 1U);
   queue->timerStart(false);
   queue->resetNotSync();
   EXPECT_EQ(queue->backlogSize(), 0U);
   EXPECT_TRUE(queue->isIntfPending(intf(1)));
-  EXPECT_EQ(mgr->taken(), Calls{"reviewed"});
+  EXPECT_EQ(mgr->takeCalls(), Calls{"reviewed"});
 }
 
 TEST_F(Queues, AnInterfacesNeighboursAreHandedBackOneByOne) {
@@ -140,9 +140,9 @@ TEST_F(Queues, AnInterfacesNeighboursAreHandedBackOneByOne) {
   };
   queue->task()->scheduleTask();
   Kuv::activityManager().turn(0);
-  EXPECT_EQ(mgr->taken(), (Calls{"look Ethernet1 10.0.0.1", "look Ethernet1 10.0.0.2", "look Ethernet1 10.0.0.3"}));
+  EXPECT_EQ(mgr->takeCalls(), (Calls{"look Ethernet1 10.0.0.1", "look Ethernet1 10.0.0.2", "look Ethernet1 10.0.0.3"}));
   Kuv::activityManager().turn(0);
-  EXPECT_EQ(mgr->taken(), (Calls{"look Ethernet1 10.0.0.1", "done Ethernet1"}));
+  EXPECT_EQ(mgr->takeCalls(), (Calls{"look Ethernet1 10.0.0.1", "done Ethernet1"}));
 }
 
 }  // namespace

@@ -124,7 +124,7 @@ TEST(AllVrfDir, NothingIsLeftOfRemovedVrfs) {
       make<Ip6IntfStatusSm>({.ip6Status = make<Ip6::Status>(), .routerAdvtStatus = make<RouterAdvt::Status>()});
   auto const ready = make<FibReady>();
   auto const tries = make<TrieReadyStatus>();
-  auto const comeAndGo = [&](String const& names) {
+  auto const addAndRemoveVrfs = [&](String const& names) {
     for (int i = 0; i < 100; ++i) {
       auto const name = names + std::to_string(i);
       IntfId const port("Ethernet" + std::to_string(i));
@@ -151,9 +151,9 @@ TEST(AllVrfDir, NothingIsLeftOfRemovedVrfs) {
       s.vrfs->vrfDel(name);
     }
   };
-  comeAndGo("red");
+  addAndRemoveVrfs("red");
   auto const before = allocations;
-  comeAndGo("tan");
+  addAndRemoveVrfs("tan");
   EXPECT_EQ(allocations, before);
 }
 

@@ -7,7 +7,7 @@
 namespace {
 using namespace Arp;
 
-Kuv::Ptr<TormelReady::FibReady> readyOne() {
+Kuv::Ptr<TormelReady::FibReady> makeReadyFlag() {
   auto const flag = Pelmo::make<TormelReady::FibReady>();
   flag->vrfReadyIs(true);
   return flag;
@@ -19,25 +19,25 @@ TEST(FibReadySm, IgnoresChangesThatDoNotLast) {
   auto const sm = Pelmo::make<FibReadySm>({.input = input, .output = output, .control = {}});
   unsigned notices = 0;
   auto const watch = output->vrfChanged().watch([&] { ++notices; });
-  auto const rest = [] { Kuv::activityManager().pass(1); };
-  rest();
+  auto const settle = [] { Kuv::activityManager().pass(1); };
+  settle();
   EXPECT_TRUE(sm->ready());
 
-  auto const flag = readyOne();
+  auto const flag = makeReadyFlag();
   input->entityPtrIs("red", Kuv::Ptr<Kuv::Entity>(flag));
-  input->entityPtrIs(Kuv::String(101, 'x'), Kuv::Ptr<Kuv::Entity>(readyOne()));
+  input->entityPtrIs(Kuv::String(101, 'x'), Kuv::Ptr<Kuv::Entity>(makeReadyFlag()));
   flag->vrfReadyIs(false);
   flag->vrfReadyIs(true);
-  rest();
+  settle();
   EXPECT_TRUE(output->vrfHas("red"));
   EXPECT_EQ(notices, 1u);
 
-  input->entityPtrIs("red", Kuv::Ptr<Kuv::Entity>(readyOne()));
-  rest();
+  input->entityPtrIs("red", Kuv::Ptr<Kuv::Entity>(makeReadyFlag()));
+  settle();
   EXPECT_EQ(notices, 1u);
 
   input->entityPtrDel("red");
-  rest();
+  settle();
   EXPECT_FALSE(output->vrfHas("red"));
 }
 

@@ -16,8 +16,8 @@ template <class Walk> Shown shown(Walk const& walk) {
   return all;
 }
 
-// Each state machine, with its collection of interfaces. For IPv6, ask() and drop() also handle the second view of a
-// VRF.
+// Each state machine, with its collection of interfaces. For IPv6, request() and drop() also handle the second view
+// of a VRF.
 struct ConfigReactor {
   Ptr<Ip::Config> const intfs = Pelmo::make<Ip::Config>();
   Ptr<IpIntfConfigSm> const sm = Pelmo::make<IpIntfConfigSm>({.intfConfig = intfs});
@@ -166,8 +166,9 @@ TYPED_TEST(IpIntfViews, EachInterfaceIsInTheViewOfItsLatestVrf) {
           for (auto const& [intf, entity] : intfs) {
             if (auto const status = r.advertised->intfStatus(intf)) advertised[intf] = status.get();
           }
-          auto const beside = r.sm->arpRAStatus(name);
-          ASSERT_EQ(beside ? shown(beside->intfStatus()) : Shown(), advertised) << name << " at step " << step;
+          auto const routerAdvtView = r.sm->arpRAStatus(name);
+          ASSERT_EQ(routerAdvtView ? shown(routerAdvtView->intfStatus()) : Shown(), advertised)
+              << name << " at step " << step;
         }
       }
     }
@@ -194,7 +195,7 @@ TYPED_TEST(IpIntfViews, ADroppedViewIsDeletedWithItsLastInterfaceUnlessItIsReque
   if constexpr (TestFixture::advertises) r.advertised->intfStatusIs(id);
   for (bool const requestedBefore : {true, false}) {
     for (bool const requestedAgain : {true, false}) {
-      SCOPED_TRACE(Kuv::format("asked before {}, again {}", requestedBefore, requestedAgain));
+      SCOPED_TRACE(Kuv::format("requested before {}, again {}", requestedBefore, requestedAgain));
       if (requestedBefore) r.request("red");
       r.intfIs(id);
       vrfIs(r, id, "red");

@@ -25,7 +25,7 @@ TEST(ReconcileSm, RunsTheTasksWhenTheLastReviewEnds) {
       {"ended without a start", Mode::active, "-1/4 -1/6", ""},
       {"of no family", Mode::active, "+1/0 -1/0", ""},
       {"standby", Mode::standby, "+1/4 -1/4", ""},
-      {"not told yet", Mode::unknown, "+1/4 -1/4", ""},
+      {"role not known yet", Mode::unknown, "+1/4 -1/4", ""},
   };
   for (auto const& [name, mode, steps, runs] : cases) {
     SCOPED_TRACE(name);

@@ -78,10 +78,10 @@ TYPED_TEST(RouteLookup, EndsOnTheNearestValidRoute) {
   auto const *host = "10.1.1.1/32", *network = "10.1.1.0/24", *above = "10.1.0.0/20", *higher = "10.1.0.0/16",
              *all = "0.0.0.0/0";
   struct {
-    char const *name, *asked;
+    char const *name, *lookedUp;
     std::vector<Row> rows;
     Answer answer;
-    bool knowsTunnels = false;
+    bool checksForTunnels = false;
   } const cases[] = {
       {"valid", network, {{network, 1}, {above, 2}}, {network, 1, 0, 1}},
       {"invalid twice", network, {{network, 1, unusable}, {above, 2, unusable}, {higher, 3}}, {higher, 3, 1, 1}},
@@ -95,10 +95,10 @@ TYPED_TEST(RouteLookup, EndsOnTheNearestValidRoute) {
       {"a via without interface", network, {{network, 5}}, {network, 5, 0, 2}},
       {"other hops", network, {{network, 1, unusable}, {above, 2, otherHops}}, {above, 2, 1, 1, true}},
       {"host through a tunnel", host, {{host, 4}, {above, 2}}, {above, 2, 4, 1, false, true}, true},
-      {"the tunnel does not count", host, {{host, 4}, {above, 2}}, {host, 4, 0, 2}},
+      {"host through a tunnel, unchecked", host, {{host, 4}, {above, 2}}, {host, 4, 0, 2}},
       {"network through a tunnel", network, {{network, 4}, {above, 2}}, {network, 4, 0, 2}, true},
   };
-  for (auto const& [name, asked, rows, answer, knowsTunnels] : cases) {
+  for (auto const& [name, lookedUp, rows, answer, checksForTunnels] : cases) {
     SCOPED_TRACE(name);
     auto const routes = Pelmo::make<typename Routes::Status>();
     auto const trie = Pelmo::make<typename Routes::Trie>();
@@ -108,9 +108,9 @@ TYPED_TEST(RouteLookup, EndsOnTheNearestValidRoute) {
     }
 
     TunnelTest<TypeParam> const tunnels = dynamicTunnelIntfPresent<RouteInfoOf<TypeParam>>;
-    auto const prefix = family<TypeParam>(asked);
-    auto const info = knowsTunnels ? lookUpRouteAndFec(prefix, *routes, *fecs, *trie, tunnels)
-                                   : getRouteAndFecInfoWoAdjToPrefix(prefix, *routes, *fecs, *trie);
+    auto const prefix = family<TypeParam>(lookedUp);
+    auto const info = checksForTunnels ? lookUpRouteAndFec(prefix, *routes, *fecs, *trie, tunnels)
+                                       : getRouteAndFecInfoWoAdjToPrefix(prefix, *routes, *fecs, *trie);
     EXPECT_EQ(this->text(info), this->text(answer));
   }
 }
@@ -182,11 +182,11 @@ TYPED_TEST(RouteLookup, DecidesWhetherTheRouteNeedsTheNeighbour) {
       {"injected", true, other, "10.0.0.5", true, {{port, "10.0.0.0/8"}}},
       {"injected on another interface", false, other, "10.0.0.5", true, {{other, "10.0.0.0/8"}}},
       {"injected elsewhere", false, other, "10.0.0.5", true, {{port, "11.0.0.0/8"}}},
-      {"injected below other routes", false, port, "10.0.0.5", false, {{port, "10.0.0.0/8", 24}}},
+      {"injected for another prefix length", false, port, "10.0.0.5", false, {{port, "10.0.0.0/8", 24}}},
       {"as preferred as the route", false, port, "10.0.0.5", false, {{port, "10.0.0.0/8", 16, 200}}},
       {"injected everywhere", true, port, "10.0.0.5", false, {{port, "0.0.0.0/0"}}},
       {"the default counts last", true, port, "10.0.0.5", false, {{port, "0.0.0.0/0", 24}, {port, "10.0.0.0/8"}}},
-      {"and not even then", false, port, "10.0.0.5", false, {{port, "0.0.0.0/0"}, {port, "10.0.0.0/8", 24}}},
+      {"no default after a mismatch", false, port, "10.0.0.5", false, {{port, "0.0.0.0/0"}, {port, "10.0.0.0/8", 24}}},
       {"the first of two counts", true, port, "10.0.0.5", false, {{port, "10.0.0.0/8"}, {port, "10.0.0.0/24", 24}}},
   };
   IntfIp const neighbor{IntfId(port), address<TypeParam>("10.0.0.5")};

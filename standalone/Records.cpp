@@ -36,7 +36,7 @@ void Records::handleTime() {
   bool done = Pelmo::standardError().flush();
   if (!copy_) {
     bool const written = output_.flush();
-    if (written && std::exchange(stateWanted_, !written)) copyWritesState();
+    if (written && std::exchange(stateWanted_, !written)) writeStateInCopy();
     done &= written;
   }
   next_.timeMinIs(Kuv::System::currentTime() + (done ? 1 : 0.01));
@@ -53,7 +53,7 @@ void closeSockets() {
 }
 }  // namespace
 
-void Records::copyWritesState() {
+void Records::writeStateInCopy() {
   auto const copy = fork();
   if (copy < 0) return TRACE(0, "the state cannot be shown, errno {}: {}", errno, std::strerror(errno));
   if (copy > 0) {

@@ -23,7 +23,7 @@ class Records : public Kuv::StateMachine {
   void handleDestruction() override;
   void handleTime();
   void handleStateWritten();
-  void copyWritesState();
+  void writeStateInCopy();
 
   std::function<void(Write const&)> const state_;
   Pelmo::LineOutput output_;

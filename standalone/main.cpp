@@ -174,7 +174,7 @@ Stage::Master::Inputs StandaloneAgent::stages(String const& stageClass) {
 
 // Throws if the process lacks a right that the agent needs. Otherwise, the agent would run, but its work would fail. In
 // a container, root may have all these rights, but not for a network that the container shares with the machine.
-void wantRights() {
+void requireRights() {
   __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
   __user_cap_data_struct have[_LINUX_CAPABILITY_U32S_3]{};
   syscall(SYS_capget, &self, have);
@@ -215,7 +215,7 @@ int run(std::vector<String> const& arguments) {
     return 0;
   }
   if (arguments.size() > 1 || first.starts_with("-")) throw std::invalid_argument(usage);
-  wantRights();
+  requireRights();
   std::signal(SIGPIPE, SIG_IGN);  // the agent keeps running when its records are no longer read
   raiseLimit();
   srand48(std::random_device()());  // machines that start together do not probe their hosts at the same times

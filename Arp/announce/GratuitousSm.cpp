@@ -154,7 +154,7 @@ template <class Family> void GratuitousSm<Family>::startTimer() {
 template <class Family> void GratuitousSm<Family>::handleTime() {
   TRACE(8, "");
   for (auto const& [intfId, deadline] : changingIntfs()) {
-    if (mustWait(intfId, deadline)) continue;
+    if (announceNewMac(intfId, deadline)) continue;
     TRACE(9, "changingIntfs is deleted on {}", intfId);
     changingIntfsDel(intfId);
     handled_.erase(intfId);
@@ -169,7 +169,7 @@ template <class Family> void GratuitousSm<Family>::handleTime() {
 
 // Announces the interface's addresses, each once, when the kernel has its new MAC. Returns false if the interface is
 // done: it has no MAC, or its time is over.
-template <class Family> bool GratuitousSm<Family>::mustWait(IntfId const& intfId, U32 deadline) {
+template <class Family> bool GratuitousSm<Family>::announceNewMac(IntfId const& intfId, U32 deadline) {
   TRACE(9, "Processing changingIntfs for intf {}", intfId);
   auto const eth = in.allEthIntfStatusDir->intfStatus(intfId);
   if (!eth || eth->routedAddr() == EthAddr() || deadline <= Kuv::System::currentTime()) return false;

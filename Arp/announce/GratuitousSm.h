@@ -123,7 +123,7 @@ template <class Family> class GratuitousSm : public Kuv::StateMachine {
   void handleIntf(IntfId const& intfId);
   void handleEthIntfStatus(IntfId const& intfId);
   void handleTime();
-  bool mustWait(IntfId const& intfId, U32 deadline);
+  bool announceNewMac(IntfId const& intfId, U32 deadline);
   void send(GratCodefKey const& key, GratCodefEntry entry);
   String obsolete(GratCodefKey const& key) const;  // why it isn't announced any more; empty: it still is
   bool kernelHas(VrfName const& vrf, IntfId const& intfId, EthAddr const& mac) const;

@@ -46,14 +46,14 @@ template <class Cache> void IntfCacheSm<Cache>::stop() {
 }
 
 template <class Cache> void IntfCacheSm<Cache>::handleNexthop(IpGenAddr const& address, bool isNexthop) {
-  auto const rule = enforcementSm();
+  auto const enforcement = enforcementSm();
   // While the dispatcher is pending, there is nothing to correct: the neighbour is checked when the table is loaded.
-  if (!rule || rule->in.dispatcher->state() == DispatcherBase::State::pending) return;
+  if (!enforcement || enforcement->in.dispatcher->state() == DispatcherBase::State::pending) return;
   Table::ArpKey const key{in.vrf.vrfId, address, in.intfState->intfId()};
   TRACE(8, "next-hop {} {} on {}", address, isNexthop ? "added" : "deleted", key.intfId);
-  if (isNexthop) return rule->handleNexthopAdd(key);
+  if (isNexthop) return enforcement->handleNexthopAdd(key);
   auto const entry = in.vrf.arpQuarm->of(Cache::af).get(key);
-  if (entry != Table::ArpEntry()) rule->handleNexthopDel(entry);
+  if (entry != Table::ArpEntry()) enforcement->handleNexthopDel(entry);
 }
 
 template class IntfCacheSm<ArpCache>;

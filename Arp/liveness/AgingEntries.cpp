@@ -17,26 +17,26 @@ std::size_t AgingEntries::Hash::operator()(IpGenAddr const& addr) const {
 
 ArpGenEntryStatus& AgingEntries::add(IpGenAddr const& addr) {
   if (free_.empty()) {
-    row_.emplace_back();
+    entries_.emplace_back();
     free_.push_back(end() - 1);
   }
   auto const place = free_.back();
   places_[addr] = place;
   free_.pop_back();
-  row_[place].ipGenAddr = addr;
-  return row_[place];
+  entries_[place].ipGenAddr = addr;
+  return entries_[place];
 }
 
 void AgingEntries::del(IpGenAddr const& addr) {
   auto const found = places_.extract(addr);
   if (!found) return;
-  row_[found.mapped()] = {};
+  entries_[found.mapped()] = {};
   free_.push_back(found.mapped());
 }
 
 Kuv::Tree AgingEntries::tree() const {
   Kuv::Tree tree(Kuv::Tree::Kind::parts);
-  for (auto const& entry : row_)
+  for (auto const& entry : entries_)
     if (!isFree(entry)) tree.parts.emplace_back(entry.ipGenAddr.stringValue(), Kuv::toTree(entry));
   return tree;
 }

@@ -15,16 +15,16 @@ class AgingEntries : public Kuv::Member {
  public:
   using Place = U32;  // from 0 to end()
   std::size_t size() const { return places_.size(); }
-  Place end() const { return Place(row_.size()); }
-  ArpGenEntryStatus* at(Place place) { return isFree(row_[place]) ? nullptr : &row_[place]; }
+  Place end() const { return Place(entries_.size()); }
+  ArpGenEntryStatus* at(Place place) { return isFree(entries_[place]) ? nullptr : &entries_[place]; }
   ArpGenEntryStatus* find(IpGenAddr const& addr) {
     auto const found = places_.find(addr);
-    return found == places_.end() ? nullptr : &row_[found->second];
+    return found == places_.end() ? nullptr : &entries_[found->second];
   }
   ArpGenEntryStatus& add(IpGenAddr const& addr);  // only for an address that has no entry
   void del(IpGenAddr const& addr);
   template <class Use> void each(AddressFamily af, Use use) {  // the default value: both families
-    for (auto& entry : row_) {
+    for (auto& entry : entries_) {
       if (!isFree(entry) && (af == AddressFamily() || af == entry.ipGenAddr.af())) use(entry);
     }
   }
@@ -37,7 +37,7 @@ class AgingEntries : public Kuv::Member {
   Kuv::Tree tree() const override;
   void treeIs(Kuv::Tree const&) override { throw std::invalid_argument("the aging of neighbours is not to be set"); }
 
-  std::vector<ArpGenEntryStatus> row_;
+  std::vector<ArpGenEntryStatus> entries_;
   std::vector<Place> free_;
   std::unordered_map<IpGenAddr, Place, Hash> places_;
 };

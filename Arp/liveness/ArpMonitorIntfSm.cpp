@@ -64,7 +64,7 @@ void ArpMonitorIntfSm::handleArpGenEntryAdd(Arp::Table::ArpEntry const& row) {
   bool const wasQuick = entry.quickRefreshStartTime != 0;
   endRefresh(entry);
   U32 const trusted = timeout(addr.af());
-  count(entry, timeLeftOf(trusted));
+  restartTimeout(entry, timeLeftOf(trusted));
   if (row.source != Arp::ArpSource(1)) {
     U32 const quick = in.parent->getQuickRefreshTimeout(addr, in.intfId);
     if (quick < trusted && (entry.reachableTimeLeft == 0 || quick <= entry.reachableTimeLeft)) {
@@ -202,7 +202,7 @@ void ArpMonitorIntfSm::queryKernel(ArpGenEntryStatus& entry) {
 bool ArpMonitorIntfSm::probeOrEnd(ArpGenEntryStatus& entry, U32 decrement) {
   if (entry.retriesLeft > 0) return probe(entry, decrement);
   if (entry.timeLeft > decrement) {  // only its reachable time has expired
-    count(entry, entry.timeLeft - decrement);
+    restartTimeout(entry, entry.timeLeft - decrement);
   } else {
     deleteArpGenEntry(entry);
   }
@@ -236,7 +236,7 @@ void ArpMonitorIntfSm::deleteArpGenEntry(ArpGenEntryStatus& entry) {
   queryKernel(entry);  // the kernel may learn it again before the table changes
 }
 
-void ArpMonitorIntfSm::count(ArpGenEntryStatus& entry, U32 timeLeft) {
+void ArpMonitorIntfSm::restartTimeout(ArpGenEntryStatus& entry, U32 timeLeft) {
   entry.state = init;
   entry.timeLeft = timeLeft;
   entry.reachableTimeLeft = entry.ipGenAddr.isV6() && reachableTime() > 0 ? reachableTime() + probeDelay : 0;
@@ -255,7 +255,7 @@ void ArpMonitorIntfSm::updateArpGenTimeout(ArpGenEntryStatus& entry, Seconds tim
   TRACE_DEBUG(3, "vrf {} neighbor {} on {} updating timeout to {} seconds", in.parent->in.vrfName, entry.ipGenAddr,
               in.intfId, timeout);
   endRefresh(entry);
-  count(entry, timeLeftOf(timeout));
+  restartTimeout(entry, timeLeftOf(timeout));
 }
 
 // ---- The kernel's answers
@@ -380,7 +380,7 @@ void ArpMonitorIntfSm::handleTimeout(AddressFamily af) {
   U32 const configured = timeout(af);
   TRACE(2, "on {} timeout set to {} seconds for {}", in.intfId, configured, af);
   arpGenEntry_.each(af, [&](ArpGenEntryStatus& entry) {
-    if (entry.timeLeft > 0) count(entry, timeLeftOf(std::min(entry.timeLeft, configured)));
+    if (entry.timeLeft > 0) restartTimeout(entry, timeLeftOf(std::min(entry.timeLeft, configured)));
   });
   timerWheel_.timeMinIs(Kuv::System::currentTime() + getResponseTime(configured));
 }
@@ -390,7 +390,7 @@ void ArpMonitorIntfSm::handleGlobalArpTimeout() {
   U32 const configured = timeout(Kovnet::ipv4());
   TRACE(1, "vrf {} on {} timeout {}", in.parent->in.vrfName, in.intfId, configured);
   arpGenEntry_.each(Kovnet::ipv4(), [&](ArpGenEntryStatus& entry) {
-    if (U32 const timeLeft = timeLeftOf(configured); timeLeft < entry.timeLeft) count(entry, timeLeft);
+    if (U32 const timeLeft = timeLeftOf(configured); timeLeft < entry.timeLeft) restartTimeout(entry, timeLeft);
   });
   timerWheel_.timeMinIs(Kuv::System::currentTime() + responseTimeout());
 }

@@ -5,7 +5,7 @@
 // the rate limit allows no more probes. Then a later tick continues at the same neighbour. The longer the timeouts are,
 // the rarer are the ticks. While a refresh is in progress, there is one each second.
 //
-// A neighbour's timeout is always restarted by count(), and its refresh is always ended by endRefresh().
+// A neighbour's timeout is always restarted by restartTimeout(), and its refresh is always ended by endRefresh().
 #pragma once
 
 #include "Arp/liveness/AgingEntries.h"
@@ -76,7 +76,7 @@ class ArpMonitorIntfSm : public Kuv::StateMachine {
   bool probe(ArpGenEntryStatus& entry, U32 decrement);
   bool probeOrEnd(ArpGenEntryStatus& entry, U32 decrement);
   void deleteArpGenEntry(ArpGenEntryStatus& entry);
-  void count(ArpGenEntryStatus& entry, U32 timeLeft);
+  void restartTimeout(ArpGenEntryStatus& entry, U32 timeLeft);
   void endRefresh(ArpGenEntryStatus& entry);
   void updateArpGenTimeout(ArpGenEntryStatus& entry, Seconds timeout);
   void forceRefresh(ArpGenEntryStatus& entry, Seconds startTime);

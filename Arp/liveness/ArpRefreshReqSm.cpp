@@ -10,7 +10,7 @@
 namespace Arp {
 
 namespace {
-constexpr std::size_t intfAt = 1, addrAt = 9, vrfAt = 25, least = 27, most = 126;
+constexpr std::size_t intfAt = 1, addrAt = 9, vrfAt = 25, minSize = 27, maxSize = 126;
 
 Kovnet::Descriptor boundSocket() {
   Kovnet::Descriptor opened(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -38,8 +38,8 @@ void ArpRefreshReqSm::initRefreshReqSocket() {
     refreshReqFd()->descriptorIs(boundSocket().release());
     TRACE(1, "refresh requests are read from {}", String(refreshReqSocketName));
   } catch (Kuv::Errno const& failure) {
-    TRACE(refused_ ? 8 : 0, "no refresh requests for now: {}", failure.what());
-    refused_ = true;
+    TRACE(failureReported_ ? 8 : 0, "no refresh requests for now: {}", failure.what());
+    failureReported_ = true;
     tryAgain_.timeMinIs(Kuv::System::currentTime() + 1);
   }
 }
@@ -51,7 +51,7 @@ void ArpRefreshReqSm::handleDestruction() {
 
 void ArpRefreshReqSm::handleRefreshReqFdReadable() {
   auto const deadline = Kuv::System::currentTime() + maxRefreshReqProcessTime;
-  for (U8 message[most]; Kuv::System::currentTime() <= deadline;) {
+  for (U8 message[maxSize]; Kuv::System::currentTime() <= deadline;) {
     auto const size = recv(refreshReqFd()->descriptor(), message, sizeof message, MSG_DONTWAIT);
     if (size < 0) return;  // none left
     refreshReqMsgReadInc();
@@ -67,9 +67,9 @@ void ArpRefreshReqSm::handleRefreshReqMsg(std::span<U8 const> message) {
     TRACE(now < quietUntil_ ? 8 : 0, "{}", why);
     if (now >= quietUntil_) quietUntil_ = now + 1;
   };
-  if (message.size() < least)
-    return refuse(Kuv::format("ARP refresh request message should be between {} bytes and {} bytes, actual {}", least,
-                              most, message.size()));
+  if (message.size() < minSize)
+    return refuse(Kuv::format("ARP refresh request message should be between {} bytes and {} bytes, actual {}", minSize,
+                              maxSize, message.size()));
   AddressFamily const af{message[0]};
   if (af.value > 2) return refuse(Kuv::format("Invalid address family in ARP refresh request message: {}", af.value));
   U64 intf;

@@ -51,7 +51,7 @@ class ArpRefreshReqSm : public Kuv::StateMachine {
   void refresh(AddressFamily af, VrfName const& vrfName, IntfId intfId, IpGenAddr const& addr);
 
   Kuv::Alarm tryAgain_;
-  bool refused_ = false;  // a failure to open the socket has been reported
+  bool failureReported_ = false;  // a failure to open the socket
   Kuv::Seconds quietUntil_ = 0;
 };
 

@@ -73,14 +73,14 @@ void MonitorMacSm::handleArpGenEntryAdd(Table::ArpEntry const& entry) {
   fid.svi = svi;
   if (auto const known = fid.ipToMac.find(addr); known != fid.ipToMac.end() && known->second != mac) forget(fid, addr);
   fid.ipToMac[addr] = mac;
-  auto& behind = fid.macToIp[mac];
-  behind.ipGenAddr.insert(addr);
+  auto& macEntry = fid.macToIp[mac];
+  macEntry.ipGenAddr.insert(addr);
 
   Quarm::Bridging::Host host;
   if (in.bridgingStatus->hostFind({vlan, mac}, host) != Quarm::Found::yes) return;
   auto& ports = *l2IntfArpDelCodef();
-  if (behind.l2Intf != host.intfId) ports.delArpFromL2Intf(behind.l2Intf, {addr, mac, svi});
-  behind.l2Intf = host.intfId;
+  if (macEntry.l2Intf != host.intfId) ports.delArpFromL2Intf(macEntry.l2Intf, {addr, mac, svi});
+  macEntry.l2Intf = host.intfId;
   ports.delBacklog({host.intfId, addr});
   ports.addArpToL2Intf(host.intfId, {addr, mac, svi});
 }
@@ -98,10 +98,10 @@ void MonitorMacSm::handleArpGenEntryDel(Table::ArpKey const& key) {
 void MonitorMacSm::forget(FidToArp& fid, IpGenAddr const& addr) {
   auto const known = fid.ipToMac.extract(addr);
   if (!known) return;
-  auto const behind = fid.macToIp.find(known.mapped());
-  l2IntfArpDelCodef()->delArpFromL2Intf(behind->second.l2Intf, {addr, known.mapped(), fid.svi});
-  behind->second.ipGenAddr.erase(addr);
-  if (behind->second.ipGenAddr.empty()) fid.macToIp.erase(behind);
+  auto const macEntry = fid.macToIp.find(known.mapped());
+  l2IntfArpDelCodef()->delArpFromL2Intf(macEntry->second.l2Intf, {addr, known.mapped(), fid.svi});
+  macEntry->second.ipGenAddr.erase(addr);
+  if (macEntry->second.ipGenAddr.empty()) fid.macToIp.erase(macEntry);
 }
 
 // ---- The bridging table
@@ -111,7 +111,7 @@ void MonitorMacSm::handleFdbStatus(::Bridging::HostKey const& key) {
   if (fid == fidToArp_.end()) return;
   auto const known = fid->second.macToIp.find(key.ethAddr);
   if (known == fid->second.macToIp.end()) return;
-  auto& [mac, behind] = *known;
+  auto& [mac, macEntry] = *known;
   auto const svi = fid->second.svi;
   auto& ports = *l2IntfArpDelCodef();
 
@@ -119,16 +119,16 @@ void MonitorMacSm::handleFdbStatus(::Bridging::HostKey const& key) {
   auto const found = in.bridgingStatus->hostFind(key, host);
   if (found == Quarm::Found::no) {
     TRACE(1, "Handling MAC entry deletion in vrf {}: fid {}, mac {}, interface {} svi {}", in.vrfName, key.fid, mac,
-          behind.l2Intf, svi);
-    for (auto const& addr : behind.ipGenAddr) ports.addBacklog({behind.l2Intf, addr});
-  } else if (found == Quarm::Found::yes && host.intfId != behind.l2Intf) {
+          macEntry.l2Intf, svi);
+    for (auto const& addr : macEntry.ipGenAddr) ports.addBacklog({macEntry.l2Intf, addr});
+  } else if (found == Quarm::Found::yes && host.intfId != macEntry.l2Intf) {
     TRACE(1, "Handling MAC entry addition in vrf {}: fid {}, mac {}, interface {}", in.vrfName, key.fid, mac,
           host.intfId);
-    for (auto const& addr : behind.ipGenAddr) {
-      ports.delArpFromL2Intf(behind.l2Intf, {addr, mac, svi});
+    for (auto const& addr : macEntry.ipGenAddr) {
+      ports.delArpFromL2Intf(macEntry.l2Intf, {addr, mac, svi});
       ports.addArpToL2Intf(host.intfId, {addr, mac, svi});
     }
-    behind.l2Intf = host.intfId;
+    macEntry.l2Intf = host.intfId;
   }
 }
 

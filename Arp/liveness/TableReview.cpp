@@ -4,18 +4,18 @@ namespace Arp {
 
 class TableReview::OfFamily : public ArpDef {
  public:
-  OfFamily(TableReview* all, bool v6, Ptr<ArpDefReqList> parts)
-      : ArpDef(all->in.arpQuarm, v6, std::move(parts), all->in.clock), all_(all) {}
+  OfFamily(TableReview* owner, bool v6, Ptr<ArpDefReqList> parts)
+      : ArpDef(owner->in.arpQuarm, v6, std::move(parts), owner->in.clock), owner_(owner) {}
 
  private:
   // All reviews of the table share one walk. An earlier one may have changed or deleted the entry, so it is read again.
   void deferredUpdate(Table::ArpEntry const& entry) override {
     Table::ArpEntry now;
-    auto const found = all_->in.arpQuarm->of(entry.key.addr.af()).find(entry.key, now);
-    if (found == Quarm::Found::yes) all_->in.reader->handleArpGenEntryAdd(now);
+    auto const found = owner_->in.arpQuarm->of(entry.key.addr.af()).find(entry.key, now);
+    if (found == Quarm::Found::yes) owner_->in.reader->handleArpGenEntryAdd(now);
   }
-  void reviewComplete() override { all_->handleReviewComplete(); }
-  TableReview* const all_;
+  void reviewComplete() override { owner_->handleReviewComplete(); }
+  TableReview* const owner_;
 };
 
 TableReview::TableReview(Inputs inputs) : in(std::move(inputs)), begins_(in.clock) {

@@ -64,7 +64,7 @@ Ptr<Arp::MonitoredNexthop::Status> ClientSm::placeOf(Key const& key) {
 // number has changed.
 Kovnet::U64 ClientSm::triggers(Arp::MonitoredNexthop::NexthopAggEntry const& nexthop) const {
   Kovnet::U64 sum = 0;
-  for (auto const& [app, asks] : nexthop.client()) {
+  for (auto const& [app, requested] : nexthop.client()) {
     if (auto const table = in.owner->in.allClientsConfig->clientConfig(app))
       sum += table->request(nexthop.key()).triggerResolution;
   }
@@ -120,8 +120,8 @@ Ptr<Arp::VrfAggNexthopRequest> OpIntfIdClientSm::placeOf(Key const& key) {
   return nullptr;
 }
 
-void OpIntfIdClientSm::file(Place& vrf, Row const& request, bool anew) {
-  if (!anew) return;
+void OpIntfIdClientSm::file(Place& vrf, Row const& request, bool isNew) {
+  if (!isNew) return;
   auto const& [addr, intf, vrfId] = request.key;
   TRACE(3, "adding request app {} nexthop {} on {} to vrfAggNexthopRequest", app(), addr, intf);
   sharing_.emplace(&vrf, addr, intf, vrfId);
@@ -145,8 +145,8 @@ void OpIntfIdClientSm::takeOut(Place& vrf, Key const& key) {
 std::set<OpIntfIdClientSm::Sharing>::const_iterator OpIntfIdClientSm::firstFor(Place const& vrf,
                                                                                IpGenAddr const& addr) const {
   auto const first = sharing_.lower_bound({&vrf, addr, IntfId(0), VrfId(0)});
-  bool const its = first != sharing_.end() && std::get<0>(*first) == &vrf && std::get<1>(*first) == addr;
-  return its ? first : sharing_.end();
+  bool const found = first != sharing_.end() && std::get<0>(*first) == &vrf && std::get<1>(*first) == addr;
+  return found ? first : sharing_.end();
 }
 
 bool OpIntfIdClientSm::isFiled(IpGenAddr const& addr, Place const& vrf) const {

@@ -53,7 +53,7 @@ template <class ClientTable, class PlaceOfVrf> class TableSm : public Kuv::State
 
   virtual bool isValid(Key const& key) const = 0;  // false: the error has been traced
   virtual Ptr<Place> placeOf(Key const& key) = 0;
-  virtual void file(Place& place, Row const& request, bool anew) = 0;
+  virtual void file(Place& place, Row const& request, bool isNew) = 0;
   virtual void takeOut(Place& place, Key const& key) = 0;
 
   // Calls handleRequest for this request and those behind it, as long as same() returns true for them.
@@ -79,7 +79,7 @@ class ClientSm : public TableSm<Arp::ProactiveArp::ClientConfig, Arp::MonitoredN
  private:
   bool isValid(Key const& key) const override;
   Ptr<Place> placeOf(Key const& key) override;
-  void file(Place& place, Row const& request, bool anew) override;
+  void file(Place& place, Row const& request, bool isNew) override;
   void takeOut(Place& place, Key const& key) override;
   Kovnet::U64 triggers(Arp::MonitoredNexthop::NexthopAggEntry const& nexthop) const;
 };
@@ -96,11 +96,11 @@ class OpIntfIdClientSm : public TableSm<Arp::ProactiveArp::OpIntfIdClientConfig,
  private:
   bool isValid(Key const& key) const override;
   Ptr<Place> placeOf(Key const& key) override;
-  void file(Place& place, Row const& request, bool anew) override;
+  void file(Place& place, Row const& request, bool isNew) override;
   void takeOut(Place& place, Key const& key) override;
   using Sharing = std::tuple<Place const*, IpGenAddr, IntfId, VrfId>;
   std::set<Sharing>::const_iterator firstFor(Place const& place, IpGenAddr const& addr) const;
-  std::set<Sharing> sharing_;
+  std::set<Sharing> sharing_;  // all filed requests; those with the same place and address share an entry
 };
 
 }  // namespace MonitoredNexthopAgent

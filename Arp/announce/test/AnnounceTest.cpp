@@ -134,7 +134,7 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
 }
 
 // The interface has no address yet when its new MAC is noticed.
-TEST_F(Announce, TheFirstAddressOfANewMacBeginsWithAReplyAndLaterOnesWithARequest) {
+TEST_F(Announce, AfterANewMacTheFirstAnnouncementBeginsWithAReplyAndLaterOnesWithARequest) {
   auto& host = this->host("red", "Management1", "", newMac);
   sw.start();
   sw.pass(10);

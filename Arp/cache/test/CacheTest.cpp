@@ -67,7 +67,7 @@ struct Cache : testing::Test {
   bool isDone(Ptr<File::Entry> const& request) {
     return sw.eventually([&] { return status()->opCount(request->name()) == request->opCount(); });
   }
-  void refuses(char const* device) {  // the kernel refuses neighbours there: it has no such device
+  void makeKernelRefuse(char const* device) {  // neighbours there, because it has no such device
     auto const l3 = Pelmo::make<L3::Intf::Status>();
     l3->vrfIs("default");
     sw.at<Ip::Status>("ip/status")->l3IntfIs(IntfId(device), l3)->activeAddrWithMaskIs(IpAddrWithMask("10.0.9.1/24"));
@@ -195,7 +195,7 @@ TEST_F(Cache, AddressesThatNowBelongToTheSwitchAreNotRestored) {
 TEST_F(Cache, InterfacesMayComeInAnyOrderAndDoNotDelayEachOther) {
   start();
   ASSERT_TRUE(sw.shows({all[4]}));
-  refuses("Ethernet0");
+  makeKernelRefuse("Ethernet0");
   Kovkit::RunQueue::on(Kuv::activityManager().clock())->yieldInTest = [] { return true; };
   std::ofstream(cacheFile + "2") << "Ethernet0 10.0.9.2 02:00:00:00:00:02\nEthernet1 10.0.1.2 02:00:00:00:00:02\n"
                                     "Ethernet2 10.0.2.2 02:00:00:00:00:02\nEthernet3 10.0.3.2 02:00:00:00:00:02\n"
@@ -226,8 +226,8 @@ TEST_F(Cache, WritesFilesForClients) {
   auto more = all;
   more.push_back("blue 10.0.9.2 Management1 " + mac2 + " learned");
   ASSERT_TRUE(sw.shows(more));
-  String const v4 = "Ethernet1 10.0.1.2 ", v6 = "Ethernet1 2001:db8:1::2 ", w4 = "Ethernet2 10.0.2.2 ",
-               w7 = "Ethernet2 10.0.2.7 ", w6 = "Ethernet2 2001:db8:2::2 ", none = "00:00:00:00:00:00\n";
+  String const eth1V4 = "Ethernet1 10.0.1.2 ", eth1V6 = "Ethernet1 2001:db8:1::2 ", eth2V4 = "Ethernet2 10.0.2.2 ",
+               eth2Static = "Ethernet2 10.0.2.7 ", eth2V6 = "Ethernet2 2001:db8:2::2 ", none = "00:00:00:00:00:00\n";
   String const version = "Version 3.0\n", file = directory + "client";
   struct Case {
     Mode mode;
@@ -236,9 +236,10 @@ TEST_F(Cache, WritesFilesForClients) {
   };
   for (auto const& [mode, skipMac, wanted] : std::vector<Case>{
            {Mode::fileLog, false,
-            v4 + mac2 + "\n" + v6 + mac2 + "\n" + w4 + mac2 + "\n" + w7 + mac7 + "\n" + w6 + mac2 + "\n"},
-           {Mode::fileLogArp, true, v4 + none + w4 + none + w7 + none},
-           {Mode::fileLogNeighbor, false, v6 + mac2 + "\n" + w6 + mac2 + "\n"},
+            eth1V4 + mac2 + "\n" + eth1V6 + mac2 + "\n" + eth2V4 + mac2 + "\n" + eth2Static + mac7 + "\n" + eth2V6 +
+                mac2 + "\n"},
+           {Mode::fileLogArp, true, eth1V4 + none + eth2V4 + none + eth2Static + none},
+           {Mode::fileLogNeighbor, false, eth1V6 + mac2 + "\n" + eth2V6 + mac2 + "\n"},
        }) {
     auto const request = client("client")->fileEntryIs(file, mode, 0);
     request->skipMacIs(skipMac);

@@ -32,7 +32,7 @@ struct Neighbor {
 
 enum class Runs { nothing, mirror, everything };  // the stages of a VrfRoot
 
-struct PlayedVrf {
+struct SimulatedVrf {
   VrfId id;
   Runs runs = Runs::nothing;
   Ptr<Quarm::Fib::ConnectedAndUnderRouteStatus> routes = Pelmo::make<Quarm::Fib::ConnectedAndUnderRouteStatus>();
@@ -44,15 +44,15 @@ struct PlayedVrf {
     auto const intfs = routes->route(prefix.v4Prefix()).intfId;
     return std::find(intfs.begin(), intfs.end(), intfId) != intfs.end();
   }
-  bool isWanted(Neighbor const& each) const {
-    return runs == Runs::mirror || (runs == Runs::everything && leads(above(each.addr), each.intfId));
+  bool isWanted(Neighbor const& neighbor) const {
+    return runs == Runs::mirror || (runs == Runs::everything && leads(above(neighbor.addr), neighbor.intfId));
   }
 };
 
 struct World {
   explicit World(unsigned seed) : random(seed) {}
   std::mt19937 random;
-  std::vector<PlayedVrf> vrfs{{.id = 0}, {.id = 1}, {.id = 2}};
+  std::vector<SimulatedVrf> vrfs{{.id = 0}, {.id = 1}, {.id = 2}};
   Ptr<Ip::Status> const ipStatus = Pelmo::make<Ip::Status>();
   Ptr<AllVrfsPrefixSet> const sets = Pelmo::make<AllVrfsPrefixSet>();
   Ptr<DispatchAttachedHost> const added = Pelmo::make<DispatchAttachedHost>();
@@ -72,30 +72,33 @@ struct World {
   unsigned any(unsigned below) { return random() % below; }
   IntfId anyIntf() { return IntfId(any(2) ? "Ethernet1" : "Ethernet2"); }
   Prefix anyPrefix() { return Prefix(std::vector{"0.0.0.0/0", "10.1.0.0/16", "10.1.1.0/24", "10.1.1.2/32"}[any(4)]); }
-  PlayedVrf& anyVrf() { return vrfs[any(vrfs.size())]; }
+  SimulatedVrf& anyVrf() { return vrfs[any(vrfs.size())]; }
 
   // ---- the neighbour managers
-  void file(PlayedVrf& vrf, Neighbor const& each, bool there) {
+  void file(SimulatedVrf& vrf, Neighbor const& neighbor, bool there) {
     auto const set = sets->vrfPrefixSetIs(vrf.id);
-    for (auto const& [prefix, below] : set->prefixesPerVrf()) below->entryDel(each.addr, each.intfId);
+    for (auto const& [prefix, below] : set->prefixesPerVrf()) below->entryDel(neighbor.addr, neighbor.intfId);
     if (there && vrf.runs == Runs::everything)
-      set->prefixesPerVrfIs(vrf.above(each.addr))->addrsPerPrefixIs(each.addr)->intfsPerPrefixIs(each.intfId);
+      set->prefixesPerVrfIs(vrf.above(neighbor.addr))
+          ->addrsPerPrefixIs(neighbor.addr)
+          ->intfsPerPrefixIs(neighbor.intfId);
   }
-  AttachedHost event(PlayedVrf const& vrf, Neighbor const& each) {
-    return {vrf.id, vrf.runs == Runs::everything ? vrf.above(each.addr) : Ipv4::noRoute(), each.addr, each.intfId};
+  AttachedHost event(SimulatedVrf const& vrf, Neighbor const& neighbor) {
+    return {vrf.id, vrf.runs == Runs::everything ? vrf.above(neighbor.addr) : Ipv4::noRoute(), neighbor.addr,
+            neighbor.intfId};
   }
-  void look(PlayedVrf& vrf, Neighbor const& each) {
-    bool const wanted = vrf.inKernel.contains(each) && vrf.isWanted(each);
-    file(vrf, each, wanted);
-    if (wanted && vrf.published.insert(each).second) added->dispatchAttachedHost(event(vrf, each));
-    if (!wanted && vrf.published.erase(each)) removed->dispatchAttachedHost(event(vrf, each));
+  void updateNeighbor(SimulatedVrf& vrf, Neighbor const& neighbor) {
+    bool const wanted = vrf.inKernel.contains(neighbor) && vrf.isWanted(neighbor);
+    file(vrf, neighbor, wanted);
+    if (wanted && vrf.published.insert(neighbor).second) added->dispatchAttachedHost(event(vrf, neighbor));
+    if (!wanted && vrf.published.erase(neighbor)) removed->dispatchAttachedHost(event(vrf, neighbor));
   }
-  void lookAtAll(PlayedVrf& vrf) {
+  void updateNeighbors(SimulatedVrf& vrf) {
     auto all = vrf.inKernel;
     all.insert(vrf.published.begin(), vrf.published.end());
-    for (auto const& each : all) look(vrf, each);
+    for (auto const& neighbor : all) updateNeighbor(vrf, neighbor);
   }
-  void reviewedIs(PlayedVrf& vrf, bool is) {
+  void reviewedIs(SimulatedVrf& vrf, bool is) {
     reviewed->vrfIs(vrf.id)->v4ReviewedIs(is);
     if (is) owner->manager()->reconcileTask()->scheduleTask();
   }
@@ -104,12 +107,12 @@ struct World {
   Neighbor anyNeighbor() { return {IpGenAddr(any(2) ? "10.1.1.2" : "10.1.2.3"), anyIntf()}; }
   void changeNeighbor() {
     auto& vrf = anyVrf();
-    auto const each = anyNeighbor();
-    if (!vrf.inKernel.erase(each)) vrf.inKernel.insert(each);
-    done.push_back(Kuv::format("vrf {} neighbor {} {}", vrf.id, each, vrf.inKernel.contains(each)));
-    look(vrf, each);
+    auto const neighbor = anyNeighbor();
+    if (!vrf.inKernel.erase(neighbor)) vrf.inKernel.insert(neighbor);
+    done.push_back(Kuv::format("vrf {} neighbor {} {}", vrf.id, neighbor, vrf.inKernel.contains(neighbor)));
+    updateNeighbor(vrf, neighbor);
   }
-  void routeIs(PlayedVrf& vrf, Prefix const& prefix) {
+  void routeIs(SimulatedVrf& vrf, Prefix const& prefix) {
     std::vector<IntfId> intfs;
     for (auto const* name : {"Ethernet1", "Ethernet2"}) {
       if (any(3)) intfs.emplace_back(name);
@@ -122,16 +125,16 @@ struct World {
   void changeRoute() {
     auto& vrf = anyVrf();
     std::vector<AttachedHost> before;
-    for (auto const& each : vrf.published) before.push_back(event(vrf, each));
+    for (auto const& neighbor : vrf.published) before.push_back(event(vrf, neighbor));
     routeIs(vrf, anyPrefix());
     if (vrf.runs != Runs::everything) return;
     for (auto const& host : before) {  // they move at once; a delete for the old route may follow
-      Neighbor const each{host.addr, host.intfId};
-      file(vrf, each, true);
-      added->dispatchAttachedHost(event(vrf, each));
-      if (event(vrf, each) != host && any(2)) removed->dispatchAttachedHost(host);
+      Neighbor const neighbor{host.addr, host.intfId};
+      file(vrf, neighbor, true);
+      added->dispatchAttachedHost(event(vrf, neighbor));
+      if (event(vrf, neighbor) != host && any(2)) removed->dispatchAttachedHost(host);
     }
-    lookAtAll(vrf);
+    updateNeighbors(vrf);
   }
   void changeLeak() {
     Routing::DestVrfPrefix const key{anyVrf().id, anyPrefix()};
@@ -154,44 +157,44 @@ struct World {
       case Runs::everything: return any(2) ? end(vrf) : activate(vrf);
     }
   }
-  void begin(PlayedVrf& vrf) {
+  void begin(SimulatedVrf& vrf) {
     vrfIdMap->vrfIs({vrf.id, "a"});
-    takeUp(vrf);
+    join(vrf);
     vrf.runs = Runs::mirror;
-    lookAtAll(vrf);
+    updateNeighbors(vrf);
   }
-  void takeUp(PlayedVrf& vrf) {
+  void join(SimulatedVrf& vrf) {  // gives the manager access to the VRF's routes
     owner->manager()->routeStatusPerVrfIs(vrf.id, vrf.routes);
     owner->manager()->vrfTrieSetIs(vrf.id, vrf.trie);
   }
-  void activate(PlayedVrf& vrf) {  // or replaces its managers
+  void activate(SimulatedVrf& vrf) {  // or replaces its managers
     forget(vrf);
     if (any(2)) run();
     vrf.runs = Runs::everything;
-    lookAtAll(vrf);
+    updateNeighbors(vrf);
     reviewedIs(vrf, true);
   }
-  void forget(PlayedVrf& vrf) {
+  void forget(SimulatedVrf& vrf) {
     sets->vrfPrefixSetDel(vrf.id);
     reviewedIs(vrf, false);
   }
-  void end(PlayedVrf& vrf) {
+  void end(SimulatedVrf& vrf) {
     vrfIdMap->vrfDel(vrf.id);
     bool const late = any(2);
-    auto const giveUp = [&] {
+    auto const leave = [&] {
       forget(vrf);
       owner->manager()->vrfTrieSetDel(vrf.id);
       owner->manager()->routeStatusPerVrfDel(vrf.id);
     };
-    if (!late) giveUp();
+    if (!late) leave();
     vrf.runs = Runs::nothing;
     while (!vrf.published.empty()) {
-      auto const each = *vrf.published.begin();
-      vrf.published.erase(each);
-      removed->dispatchAttachedHost(event(vrf, each));
+      auto const neighbor = *vrf.published.begin();
+      vrf.published.erase(neighbor);
+      removed->dispatchAttachedHost(event(vrf, neighbor));
       if (any(2)) run();
     }
-    if (late) giveUp();
+    if (late) leave();
   }
   void start() {
     owner->managerDel();
@@ -209,7 +212,7 @@ struct World {
     owner->manager()->reconcileTask()->scheduleTask();
     for (auto& vrf : vrfs) {
       if (any(2)) run();
-      if (vrf.runs != Runs::nothing) takeUp(vrf);
+      if (vrf.runs != Runs::nothing) join(vrf);
     }
   }
   // Starts another agent. The changes in between cause no notifications.
@@ -228,7 +231,7 @@ struct World {
     start();
     for (auto& vrf : vrfs) {
       if (any(2)) run();
-      vrfIdMap->vrfHas(vrf.id) ? begin(vrf) : lookAtAll(vrf);
+      vrfIdMap->vrfHas(vrf.id) ? begin(vrf) : updateNeighbors(vrf);
       if (any(2)) run();
       if (vrf.runs == Runs::mirror && any(2)) activate(vrf);
     }
@@ -251,14 +254,14 @@ struct World {
     for (auto const& [leaked, leak] : leaks->routeLeakedToVrf()) {
       auto const& [vrf, source] = std::tie(vrfs[leaked.vrfId.value], vrfs[leak.sourceVrfId.value]);
       if (vrf.id == source.id || vrf.runs == Runs::nothing) continue;
-      for (auto const& each : source.published) {
-        Routing::AttachedRouteKey const key{vrf.id, each.addr, each.intfId};
-        bool const isItsRoute = vrf.above(each.addr) == leaked.prefix;
-        if (source.above(each.addr) != leaked.prefix || vrf.published.contains(each)) continue;
-        if (isItsRoute && !vrf.leads(leaked.prefix, each.intfId)) continue;
+      for (auto const& neighbor : source.published) {
+        Routing::AttachedRouteKey const key{vrf.id, neighbor.addr, neighbor.intfId};
+        bool const isItsRoute = vrf.above(neighbor.addr) == leaked.prefix;
+        if (source.above(neighbor.addr) != leaked.prefix || vrf.published.contains(neighbor)) continue;
+        if (isItsRoute && !vrf.leads(leaked.prefix, neighbor.intfId)) continue;
         if (longest.contains(key) && longest[key] > leaked.prefix.len()) continue;
         longest[key] = leaked.prefix.len();
-        all[key] = {key, source.id, isItsRoute && !leaked.prefix.isHost() && setting(each.intfId)};
+        all[key] = {key, source.id, isItsRoute && !leaked.prefix.isHost() && setting(neighbor.intfId)};
       }
     }
     Lines lines;

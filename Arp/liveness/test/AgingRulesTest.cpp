@@ -43,18 +43,19 @@ TEST(AgingRules, ANeighbourIsProbedWhenItsTimeoutIsOver) {
     Change before, after;  // after: ten seconds after the neighbour was added
     Seconds least, most;
   };
-  for (auto const& [name, intf, addr, before, after, least, most] :
-       std::vector<Case>{{"the interface's", "Ethernet1", v4, own(20), nothing, 20, 23},
-                         {"the interface's, IPv6", "Ethernet1", v6, own(20), nothing, 20, 23},
-                         {"a management interface's", "Management1", v4, nothing, nothing, 240, 308},
-                         {"its own", "Management1", v4, own(20), nothing, 20, 23},
-                         {"for all", "Ethernet1", v4, nothing, nothing, 800, 1022},
-                         {"the interface's is lowered", "Ethernet1", v4, nothing, own(20), 20, 33},
-                         {"the interface's is raised", "Ethernet1", v4, own(40), raised, 38, 50},
-                         {"that for all is lowered", "Ethernet1", v4, nothing, global(20), 20, 33},
-                         {"that for all is lowered, with an own one", "Ethernet1", v4, own(100), global(20), 80, 104},
-                         {"reachable time, there before the monitor", "Ethernet1", v6, reachable, nothing, 15, 38},
-                         {"reachable time, told later", "Ethernet1", v6, nothing, reachable, 15, 48}}) {
+  for (auto const& [name, intf, addr, before, after, least, most] : std::vector<Case>{
+           {"the interface's timeout", "Ethernet1", v4, own(20), nothing, 20, 23},
+           {"the interface's timeout for IPv6", "Ethernet1", v6, own(20), nothing, 20, 23},
+           {"the default of a management interface", "Management1", v4, nothing, nothing, 240, 308},
+           {"a management interface's own timeout", "Management1", v4, own(20), nothing, 20, 23},
+           {"the global timeout", "Ethernet1", v4, nothing, nothing, 800, 1022},
+           {"the interface's timeout is lowered", "Ethernet1", v4, nothing, own(20), 20, 33},
+           {"the interface's timeout is raised", "Ethernet1", v4, own(40), raised, 38, 50},
+           {"the global timeout is lowered", "Ethernet1", v4, nothing, global(20), 20, 33},
+           {"the global timeout is lowered, but the interface has its own", "Ethernet1", v4, own(100), global(20), 80,
+            104},
+           {"the reachable time is set before the monitor starts", "Ethernet1", v6, reachable, nothing, 15, 38},
+           {"the reachable time is set later", "Ethernet1", v6, nothing, reachable, 15, 48}}) {
     SCOPED_TRACE(name);
     Bed bed;
     IntfId const intfId(intf);
@@ -141,7 +142,7 @@ TEST(AgingRules, ANeighbourThatReturnsAtOnceIsNotDeletedAgain) {
   auto const untilDeleted = [&](Seconds most) {
     for (auto const end = Kuv::System::currentTime() + most; bed.deleted.empty() && Kuv::System::currentTime() < end;) {
       Kuv::activityManager().pass(0.25);
-      if (bed.queries[0].leaves <= Kuv::System::currentTime()) bed.answer(false);
+      if (bed.queries[0].answerTime <= Kuv::System::currentTime()) bed.answer(false);
     }
     return !bed.deleted.empty();
   };
@@ -178,11 +179,11 @@ TEST(Confirmations, AreNeverReadBeyondTheMessage) {
   std::vector<IpGenAddr> const addrs{IpGenAddr("10.0.0.1"), IpGenAddr("10.0.0.2"), IpGenAddr("10.0.0.3")};
   for (auto const& addr : addrs) datagram.neighbor(addr, Bed::ifIndexOf(bed.intf(1)), 200);
   auto const read = [&](std::vector<char> const& bytes) {  // returns how many are reported as confirmed two seconds ago
-    std::size_t told = 0;
+    std::size_t confirmed = 0;
     for (auto const& addr : addrs) bed.add(bed.intf(1), addr, true);
     bed.monitor->ip4Channel()->read(bytes.data(), bytes.size());
-    for (auto const& addr : addrs) told += bed.entry(bed.intf(1), addr).timeLeft == 28;
-    return told;
+    for (auto const& addr : addrs) confirmed += bed.entry(bed.intf(1), addr).timeLeft == 28;
+    return confirmed;
   };
   for (std::size_t size = 0; size <= datagram.size; ++size) {
     auto const whole = std::count_if(datagram.ends.begin(), datagram.ends.end(), [&](auto end) { return end <= size; });

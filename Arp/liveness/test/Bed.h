@@ -41,9 +41,9 @@ struct Bed {
   };
   struct Query {
     U64 number = 1;
-    Seconds leaves = Kuv::never;
+    Seconds answerTime = Kuv::never;
     U64 ask() {
-      if (leaves == Kuv::never) leaves = Kuv::System::currentTime() + 1;
+      if (answerTime == Kuv::never) answerTime = Kuv::System::currentTime() + 1;
       return number;
     }
   };
@@ -92,7 +92,7 @@ struct Bed {
   }
   void answer(bool v6) {
     auto const number = queries[v6].number++;
-    queries[v6].leaves = Kuv::never;
+    queries[v6].answerTime = Kuv::never;
     for (auto const& [place, neighbor] : kernel) {
       if (place.second.isV6() == v6)
         monitor->processNeighborConfirmed(place.second, ifIndexOf(place.first),
@@ -102,7 +102,7 @@ struct Bed {
   }
   void settle() {  // answers the queries that are due, and removes deleted neighbours
     for (bool const v6 : {false, true})
-      if (queries[v6].leaves <= Kuv::System::currentTime()) answer(v6);
+      if (queries[v6].answerTime <= Kuv::System::currentTime()) answer(v6);
     for (auto const& place : std::set(deleted)) del(place);
   }
   void pass(Seconds time) {

@@ -38,7 +38,7 @@ struct Random : testing::TestWithParam<int>, Bed {
     }
   }
 
-  void something() {
+  void changeSomething() {
     auto const intfId = anyIntf();
     auto const number = any(30);
     auto const addr = addrOf(number);
@@ -82,7 +82,7 @@ TEST_P(Random, SilentNeighboursAreDeletedAndLivingOnesStay) {
   limit->sentRateLimitMaxIs(GetParam() % 3 ? 20 : 1000);
   if (GetParam() % 2) clock->stepIs(1e-6);
   for (int i = 0; i < 600 && !HasFailure(); ++i) {
-    something();
+    changeSomething();
     for (auto const& [intfId, sm] : monitor->arpMonitorIntfSm())
       if (GetParam() % 2) sm->maxProcessTime = 0;  // one slice for each neighbour
     check();

@@ -14,8 +14,8 @@ struct ProxyArpVerdict : testing::TestWithParam<bool>, ProxyArpBed {
 INSTANTIATE_TEST_SUITE_P(Engines, ProxyArpVerdict, testing::Bool(),
                          [](auto const& info) { return info.param ? "StatusManagers" : "AdjacencyManagers"; });
 
-String const yes, routable = "not routable", subnet = "not in the same subnet", announce = "announce",
-                  vrrp = "handled by vrrp", receive = "receive route";
+String const answered, notRoutable = "not routable", otherSubnet = "not in the same subnet", announce = "announce",
+                       vrrp = "handled by vrrp", receive = "receive route";
 
 TEST_P(ProxyArpVerdict, AnswersOrGivesAReason) {
   struct {
@@ -24,25 +24,25 @@ TEST_P(ProxyArpVerdict, AnswersOrGivesAReason) {
     char const* sender = "10.0.1.9";
     IntfId intfId = intf1;
   } const table[] = {
-      {"behind another port", "10.0.2.5", yes, subnet, subnet},
-      {"on the asker's own port", "10.0.1.5", routable, yes, routable},
-      {"moved to another port", "10.0.1.77", yes, yes, yes},
-      {"own address of the port", "10.0.1.1", routable, subnet, subnet},
-      {"own secondary address", "10.0.9.1", routable, subnet, subnet},
-      {"in the secondary subnet", "10.0.9.5", routable, yes, routable},
-      {"own address of another port", "10.0.2.1", routable, subnet, subnet},
+      {"behind another port", "10.0.2.5", answered, otherSubnet, otherSubnet},
+      {"on the asker's own port", "10.0.1.5", notRoutable, answered, notRoutable},
+      {"moved to another port", "10.0.1.77", answered, answered, answered},
+      {"own address of the port", "10.0.1.1", notRoutable, otherSubnet, otherSubnet},
+      {"own secondary address", "10.0.9.1", notRoutable, otherSubnet, otherSubnet},
+      {"in the secondary subnet", "10.0.9.5", notRoutable, answered, notRoutable},
+      {"own address of another port", "10.0.2.1", notRoutable, otherSubnet, otherSubnet},
       {"backup address of a redundant router", "10.0.1.200", vrrp, vrrp, vrrp},
       {"an announcement", "10.0.1.9", announce, announce, announce},
       {"an announcement after a move", "10.0.1.77", announce, announce, announce, "10.0.1.77"},
       {"no sender", "10.0.2.5", "sender's IP is zero", "sender's IP is zero", "sender's IP is zero", "0.0.0.0"},
       {"no target", "0.0.0.0", "no host's address", "no host's address", "no host's address"},
-      {"behind a gateway", "10.3.0.5", yes, subnet, subnet},
-      {"one way out leads back", "10.4.0.5", routable, subnet, subnet},
-      {"no interface on the way", "10.5.0.5", routable, subnet, subnet},
-      {"an unusable route", "10.6.0.5", routable, subnet, subnet},
-      {"no forwarding entry", "10.7.0.5", routable, subnet, subnet},
-      {"only the default route", "10.200.0.5", routable, subnet, subnet},
-      {"a port without an address", "10.0.2.5", yes, subnet, subnet, "10.0.1.9", intf3},
+      {"behind a gateway", "10.3.0.5", answered, otherSubnet, otherSubnet},
+      {"one way out leads back", "10.4.0.5", notRoutable, otherSubnet, otherSubnet},
+      {"no interface on the way", "10.5.0.5", notRoutable, otherSubnet, otherSubnet},
+      {"an unusable route", "10.6.0.5", notRoutable, otherSubnet, otherSubnet},
+      {"no forwarding entry", "10.7.0.5", notRoutable, otherSubnet, otherSubnet},
+      {"only the default route", "10.200.0.5", notRoutable, otherSubnet, otherSubnet},
+      {"a port without an address", "10.0.2.5", answered, otherSubnet, otherSubnet, "10.0.1.9", intf3},
       {"no configuration", "10.0.2.5", "intfIpPair deleted", "intfIpPair deleted", "intfIpPair deleted", "10.0.1.9",
        intf2},
   };
@@ -63,7 +63,7 @@ TEST_P(ProxyArpVerdict, AnswersOrGivesAReason) {
 
   flags(true, false, true);
   EXPECT_EQ(verdict("10.200.0.5"), "");
-  EXPECT_PRED2(is, verdict("10.7.0.5"), routable);
+  EXPECT_PRED2(is, verdict("10.7.0.5"), notRoutable);
   asReceiveRoute->enabledIs(true);
   EXPECT_PRED2(is, verdict("10.0.2.1"), receive);
   EXPECT_EQ(verdict("10.0.2.5"), "");

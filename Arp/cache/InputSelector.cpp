@@ -61,7 +61,7 @@ Ptr<Entry const> InputSelector::request(String const& fileName) const {
     if (!first) {
       first = entry;
     } else if (entry && entry != first) {
-      TRACE(1, "{} is passed over: another input asks for {}, too", name, fileName);
+      TRACE(1, "ignoring the request of {} for {}, because another input has one, too", name, fileName);
     }
   }
   return first;

@@ -113,7 +113,8 @@ void ConfirmationChannel::close() {
 }
 
 void ConfirmationChannel::fail(Kuv::Errno const& failure) {
-  TRACE(failures() == 0 ? 0 : 8, "vrf {} asks its kernel again: {}", in.parent->in.vrfName, failure.what());
+  TRACE(failures() == 0 ? 0 : 8, "vrf {}: the query of the kernel's neighbors has failed and is repeated: {}",
+        in.parent->in.vrfName, failure.what());
   failuresInc();
   close();
   nextSend_.timeMinIs(Kuv::System::currentTime() + sendDelay);

@@ -159,7 +159,8 @@ void ArpManagerCommon::handleKernelArp(U32 ifIndex, IpGenAddr const& addr) {
     case Found::yes: return handleKernelNeighbor(addr, intfId, ifIndex);
     case Found::no: return handleKernelNeighborDel(addr, intfId);
     case Found::unreadable:
-      return TRACE(1, "vrf {} neighbor {} on {} stays as it is: the kernel's cannot be read", vrfName(), addr, intfId);
+      return TRACE(1, "vrf {} neighbor {} on {} is unchanged, because the kernel's entry cannot be read", vrfName(),
+                   addr, intfId);
   }
 }
 

@@ -112,7 +112,7 @@ void Ipv6DadProxyResponderSm::reviewInput(Ip6Addr const& addr) {
   for (auto const& key : inputConfigKey().from({addr, IntfId(0)})) {
     if (key.addr != addr) break;
     if (in.kernel.has(ifIndexOf(key.intfId), addr)) continue;
-    TRACE(8, "neighbor entry {} leaves {}", addr, key.intfId);
+    TRACE(8, "removing neighbor entry {} from {}", addr, key.intfId);
     inputConfigVrf()->ipv6Del(key);
     inputConfigKeyDel(key);
   }

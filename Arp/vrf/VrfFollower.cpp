@@ -180,7 +180,7 @@ bool VrfFollower::isIdFree(VrfId vrfId, VrfName const& vrfName) {
 
 void VrfFollower::leave(VrfManagers& vrf) {
   if (vrf.leaving()) return;
-  TRACE(7, "the neighbors of vrf {} with vrfId {} leave", vrf.in.vrf.vrfName, vrf.in.vrf.vrfId);
+  TRACE(7, "removing the neighbors of vrf {} with vrfId {}", vrf.in.vrf.vrfName, vrf.in.vrf.vrfId);
   vrf.leave();
   beginCleanup(vrf.in.vrf.vrfId);
 }

@@ -22,7 +22,7 @@ class Toggle {
 
  private:
   char const *name_, *file_;
-  mutable unsigned readIn_ = 0;
+  mutable unsigned readIn_ = 0;  // the generation (Toggle.cpp) in which answer_ was read
   mutable bool answer_;
   bool otherwise_;
 };

@@ -110,7 +110,7 @@ void ArpDef::complete() {
 }
 
 void ArpDef::review(Table::ArpEntry const& entry) {
-  if (reqList_->names(entry.key)) deferredUpdate(entry);
+  if (reqList_->covers(entry.key)) deferredUpdate(entry);
 }
 
 }  // namespace Arp

@@ -22,7 +22,7 @@ class ArpDefReqList : public Pelmo::Node {
   // Adds a part of the table. An empty interface id means the whole VRF. If the VRF id is empty, too, it means the
   // whole table.
   void reqIs(ArpDefReq const& req, bool) { reqs_.insert(req); }
-  bool names(Table::ArpKey const& key) const {
+  bool covers(Table::ArpKey const& key) const {
     return reqs_.contains({key.vrfId, key.intfId}) || reqs_.contains({key.vrfId, IntfId()}) || reqs_.contains({});
   }
   std::set<ArpDefReq> const& reqs() const { return reqs_; }

@@ -105,7 +105,7 @@ int remove(int socket, unsigned ifIndex, IpGenAddr const& address) {
   return transact(socket, {.type = RTM_DELNEIGH, .flags = NLM_F_ACK, .ifIndex = ifIndex, .address = address});
 }
 
-struct OnPorts : KernelFeed::Sink {
+struct PortsAndNeighbors : KernelFeed::Sink {
   std::set<U32> ports;
   std::vector<KernelNeighbor> neighbors;
   void passBegins() override {
@@ -122,7 +122,7 @@ struct OnPorts : KernelFeed::Sink {
 }  // namespace
 
 void permanentNeighborsDel(NamespaceName const& ns) {
-  OnPorts found;
+  PortsAndNeighbors found;
   KernelFeed feed(ns, found);
   while (feed.readPass()) continue;
   netlinkHandle handle{};

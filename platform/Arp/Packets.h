@@ -16,7 +16,7 @@ Kovnet::Pkt::Ptr makeArpPkt(Kovnet::EthAddr ethDestination, Kovnet::EthAddr ethS
                             Kovnet::IpAddr sender, Kovnet::EthAddr targetMac, Kovnet::IpAddr target,
                             Kovnet::ArpOpcode opcode);
 
-// A solicitation contains the switch's MAC, which is also the Ethernet source, unless it has no source address.
+// A solicitation contains the switch's MAC, which is also the Ethernet source. If `source` is ::, it contains no MAC.
 // neighborMac has no effect: the neighbour would take any MAC in the solicitation for the switch's.
 Kovnet::Pkt::Ptr makeIp6NsPkt(Kovnet::EthAddr const& ethSource, Kovnet::EthAddr const& ethDestination,
                               Kovnet::Ip6Addr const& source, Kovnet::Ip6Addr const& destination,

@@ -173,8 +173,8 @@ class Reader {
  public:
   Reader(String const& path, std::vector<Message>& to) : path_(path), to_(to) {
     struct stat status {};
-    bool const there = fstat(file_.get(), &status) == 0;
-    if (!there) refuse("this file does not exist, or cannot be opened");
+    bool const opened = fstat(file_.get(), &status) == 0;
+    if (!opened) refuse("this file does not exist, or cannot be opened");
     if (status.st_uid != 0 && status.st_uid != geteuid()) refuse("this file belongs to another user");
     Header header;
     get(&header, 1, 0);
@@ -256,12 +256,12 @@ class Reader {
         refuse("this file is damaged");
       String bytesOfRecord;
       for (auto i = at; i < at + size; i += word) bytesOfRecord.append(bytes, i % before.size, word);
-      take(bytesOfRecord);
+      addMessage(bytesOfRecord);
       at += size;
     }
   }
 
-  void take(std::string_view rest) {
+  void addMessage(std::string_view rest) {
     auto const record = first<Record>(rest);
     std::vector<String> values;
     while (!rest.empty()) values.push_back(value(rest));
@@ -303,8 +303,8 @@ class Reader {
   std::vector<Message>& to_;
   Pelmo::Descriptor const file_{open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
   std::uint64_t const size_ = lseek(file_.get(), 0, SEEK_END);
-  Loaded const here_ = loaded();
-  std::vector<Module> there_;
+  Loaded const here_ = loaded();  // in this process
+  std::vector<Module> there_;     // in the process that wrote the file
   int level_ = 0;
 };
 

@@ -14,14 +14,14 @@ class KernelMirror : public Kuv::StateMachine {
   explicit KernelMirror(AgentBase::Services const& services, int receiveBuffer = 64 << 20);
 
  private:
-  Mirror::VrfMirror::Inputs wanted(L3::VrfName const& name);
-  void look();
+  Mirror::VrfMirror::Inputs inputsFor(L3::VrfName const& name);
+  void checkVrfs();
   void handleTaskRun();
   void serve(L3::VrfName const& name);
   Mirror::Shared shared_;
   Kuv::Ptr<Ip::AllVrfStatusLocal const> const vrfs_;
   KUV_CHILDREN(L3::VrfName, Mirror::VrfMirror, vrf)
-  Kuv::Alarm second_;
+  Kuv::Alarm nextCheck_;
   KUV_CHILD(Kovkit::Task, task)
   KOVKIT_BACKLOG(L3::VrfName, toServe)  // VRFs to be added, replaced or removed
 };

@@ -82,12 +82,12 @@ void VrfMirror::publish() {
   watch(kernel(), &Kuv::FileDescriptor::readable, [this] { feed_->readChanges(); });
   watch(&work_, &Kovkit::Run::due, &VrfMirror::handleWork);
   watch(shared.services.sharedMemory, &KuvSharedMem::EntityManager::writeAgain, &VrfMirror::writeAgain);
-  announce();
+  publishIds();
   feed_.emplace(in.ns, static_cast<Sink&>(*this), shared.receiveBuffer);
   kernel()->descriptorIs(feed_->descriptor());
 }
 
-void VrfMirror::announce() {
+void VrfMirror::publishIds() {
   auto& shared = *in.shared;
   shared.vrfIdMap->vrfIs({vrfId_, in.name});
   shared.vrfNames->nameToIdMapIs()->vrfNameToIdIs(in.name, vrfId_);
@@ -102,7 +102,7 @@ void VrfMirror::announce() {
 
 void VrfMirror::writeAgain() {
   if (!feed_) return;
-  announce();
+  publishIds();
   routes_.writeAgain();
   feed_->beginPass();
 }
@@ -148,7 +148,7 @@ void VrfMirror::readNeighborsAnew() {
 }
 
 void VrfMirror::handleWork() try {
-  while (goOn()) {
+  while (continuePass()) {
     if (work_.shouldYield()) return work_.timeMinIs(0);
   }
 } catch (std::exception const& failure) {
@@ -158,7 +158,7 @@ void VrfMirror::handleWork() try {
 }
 
 // Does one step of the pass. Returns false when the pass is complete.
-bool VrfMirror::goOn() {
+bool VrfMirror::continuePass() {
   if (reads_ != Reads::nothing) {
     if (feed_->readPass()) return true;
     if (reads_ == Reads::all && reportedTwice_ && readingsLeft_-- > 0) {
@@ -191,7 +191,7 @@ void VrfMirror::passEnds() {
       interfaceIs(device);
     }
   }
-  if (!std::exchange(complete_, true)) return announce();
+  if (!std::exchange(complete_, true)) return publishIds();
   for (auto& [ifIndex, device] : devices_) {
     ++device.changeCount;
     rowIs(device);

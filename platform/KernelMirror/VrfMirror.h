@@ -89,11 +89,11 @@ class VrfMirror : public Kuv::StateMachine, private Kovnet::KernelFeed::Sink {
   void withdraw();
   void stop();
   void writeAgain();
-  void announce();
+  void publishIds();
 
   void passBegins() override;
   void handleWork();
-  bool goOn();
+  bool continuePass();
   void passEnds();
   void link(Kovnet::KernelLink const& link, bool present) override;
   void address(Kovnet::KernelAddress const& address, bool present) override;

@@ -11,16 +11,16 @@ Ptr<RunQueue> RunQueue::on(Ptr<Kuv::Clock const> const& clock) {
   return clock ? queue : nullptr;
 }
 
-void RunQueue::follow() {
+void RunQueue::setAlarm() {
   if (!runs_.empty() && runs_.begin()->first < next_.timeMin()) next_.timeMinIs(runs_.begin()->first);
 }
 
 void RunQueue::serve() {
   auto const now = Kuv::System::currentTime();
-  if (runs_.empty() || runs_.begin()->first > now) return follow();  // the run that set the alarm is no longer due
+  if (runs_.empty() || runs_.begin()->first > now) return setAlarm();  // the run that set the alarm is no longer due
   auto& run = *runs_.begin()->second;
   run.disarm();
-  follow();
+  setAlarm();
   serving_ = &run;
   start_ = now;
   run.due_();  // may delete the run
@@ -52,7 +52,7 @@ void Run::timeMinIs(Seconds time) {
   spare_.key() = place(time);
   place_ = queue_->runs_.insert(std::move(spare_));
   time_ = time;
-  queue_->follow();
+  queue_->setAlarm();
 }
 
 // Returns the run's place in the queue: the time from which it is due. This is never in the past, so a run that is

@@ -31,7 +31,7 @@ class RunQueue : public Pelmo::Node {
  private:
   friend class Run;
   using Runs = std::multimap<Seconds, Run*>;
-  void follow();
+  void setAlarm();
   void serve();
 
   Runs runs_;
@@ -62,8 +62,8 @@ class Run {
   Ptr<RunQueue> const queue_;
   unsigned const stepsPerSecond_;
   Seconds time_ = Kuv::never;
-  RunQueue::Runs::iterator place_;   // while scheduled
-  RunQueue::Runs::node_type spare_;  // otherwise; kept, so that scheduling allocates no memory
+  RunQueue::Runs::iterator place_;   // in the queue, while the run is scheduled
+  RunQueue::Runs::node_type spare_;  // otherwise: the run's node, kept so that scheduling needs no new memory
   Kuv::Signal<> due_;
 };
 

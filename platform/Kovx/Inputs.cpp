@@ -112,7 +112,7 @@ std::shared_ptr<Place> Feed::placeOf(Ptr<Box const> const& key) {
 
   auto const entity = get(key->value);
   if (!entity) return nullptr;
-  if (auto const* type = branch_.hop.port->missed(*entity)) {
+  if (auto const* type = branch_.hop.port->mismatch(*entity)) {
     auto const& traceScope = machine.traceScope;
     TRACE_DEBUG(1, "dynamic cast to type ::{}::RawPtr from Kuv::Entity::Ptr failed. ",
                 boost::core::demangle(type->name()));

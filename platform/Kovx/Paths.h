@@ -52,7 +52,7 @@ class Port {
   virtual bool set(Kuv::Member& member, void const* key, void const* value) const = 0;
   virtual Ptr<Pelmo::Node const> make(Kuv::Member& member, void const* key) const = 0;  // creates a missing entity
   // Returns the expected type if the entity has another one, otherwise null.
-  virtual std::type_info const* missed(Pelmo::Node const&) const { return nullptr; }
+  virtual std::type_info const* mismatch(Pelmo::Node const&) const { return nullptr; }
 };
 
 struct Hop {
@@ -183,7 +183,7 @@ template <class C, class K, class Held, class T> class EntityPort : public Colle
       return nullptr;
     }
   }
-  std::type_info const* missed(Pelmo::Node const& entity) const override {
+  std::type_info const* mismatch(Pelmo::Node const& entity) const override {
     return std::is_same_v<Held, T> || dynamic_cast<T const*>(&entity) ? nullptr : &typeid(T);
   }
 };
@@ -214,14 +214,14 @@ template <class V> class AttributePort : public Port {
 template <class K, class V> MapPort<K, V> lastPort(Kuv::Map<K, V> const&);
 template <class K> SetPort<K> lastPort(Kuv::Set<K> const&);
 template <class V> AttributePort<V> lastPort(Kuv::Attribute<V> const&);
-template <class M, class T> struct Counting { using Type = T; };
+template <class M, class T> struct Followed { using Type = T; };
 template <class M, class T>
 requires requires { typename M::Only; }
-struct Counting<M, T> {
+struct Followed<M, T> {
   using Type = typename M::Only;
 };
 template <class M, class K, class T>
-EntityPort<Kuv::Children<K, T>, K, T, typename Counting<M, T>::Type> port(M, Kuv::Children<K, T> const&);
+EntityPort<Kuv::Children<K, T>, K, T, typename Followed<M, T>::Type> port(M, Kuv::Children<K, T> const&);
 template <class M, class K, class T>
 EntityPort<Kuv::Map<K, Ptr<T const>>, K, T, T> port(M, Kuv::Map<K, Ptr<T const>> const&);
 

@@ -92,15 +92,15 @@ FileDescriptor::~FileDescriptor() { descriptorIs(-1); }
 void FileDescriptor::descriptorIs(int descriptor) {
   if (descriptor == descriptor_) return;
   bool const notify = std::exchange(notify_, false);
-  follow();
+  updateWatch();
   descriptor_ = descriptor;
   notify_ = notify;
-  follow();
+  updateWatch();
 }
 
 void FileDescriptor::notifyOnReadableIs(bool on) {
   notify_ = on;
-  follow();
+  updateWatch();
 }
 
 void FileDescriptor::nonBlockingIs(bool on) {
@@ -109,7 +109,7 @@ void FileDescriptor::nonBlockingIs(bool on) {
     throw Errno(errno, "fcntl");
 }
 
-void FileDescriptor::follow() {
+void FileDescriptor::updateWatch() {
   auto& waiting = *activityManager().waiting_;
   bool const wanted = notify_ && descriptor_ >= 0;
   if (wanted == (watched_ != 0)) return;

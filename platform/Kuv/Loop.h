@@ -23,7 +23,7 @@ inline constexpr Seconds never = std::numeric_limits<Seconds>::infinity();
 class Clock : public Pelmo::Node {
  public:
   Seconds now() const;
-  bool reached(Seconds time) const;  // doesn't count as a reading
+  bool reached(Seconds time) const;  // unlike now(), never advances a stopped clock
   void nowIs(Seconds now);           // tests: stops the clock at this time; 0 lets it run again
   void stepIs(Seconds step);         // tests: each reading of a stopped clock advances it by this
   bool stopped() const { return stopped_; }
@@ -71,7 +71,7 @@ class FileDescriptor : public Entity {
 
  private:
   friend class ActivityManager;
-  void follow();
+  void updateWatch();
   int descriptor_ = -1;
   std::uint64_t watched_ = 0;  // its id in the loop; 0: not watched
   bool notify_ = true;

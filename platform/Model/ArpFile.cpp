@@ -33,7 +33,7 @@ class ArpFileLogger::Run {
   bool slice() {  // false: the file is complete. Throws Kuv::Errno
     if (!file_) open();
     String text;
-    text.swap(start_);
+    text.swap(versionLine_);
     bool const more = collect(text);
     for (std::string_view rest = text; !rest.empty();) {
       rest.remove_prefix(must(::write(file_.get(), rest.data(), rest.size()), "write"));
@@ -87,7 +87,7 @@ class ArpFileLogger::Run {
   std::vector<Ptr<ArpIntfCollection>> const collections_;
   std::size_t at_ = 0;
   std::optional<Kuv::Walk<IpGenAddr, ArpGenEntry>::Iterator> entry_;  // the next one to write
-  String start_ = "Version 3.0\n";
+  String versionLine_ = "Version 3.0\n";
   Pelmo::Descriptor file_;  // the new file
 };
 

@@ -29,15 +29,15 @@ ArpIntfStatusManagerRoot::ArpIntfStatusManagerRoot(Inputs inputs)
 // ---- the neighbours that are in the table from the start
 
 void ArpIntfStatusManagerRoot::fill() {
-  arpFilled_ = arpFilled_ || takeUp(in.kniArpStatus->arpEntry_, arpPlace_);
-  filled_ = arpFilled_ && takeUp(in.kniArpStatus->neighborEntry_, neighborPlace_);
+  arpFilled_ = arpFilled_ || readSlice(in.kniArpStatus->arpEntry_, arpPlace_);
+  filled_ = arpFilled_ && readSlice(in.kniArpStatus->neighborEntry_, neighborPlace_);
   if (!filled_) return filling_.timeMinIs(0);
   for (auto const& [nsId, complete] : dir()) complete->fillingIs(false);
 }
 
 // Returns true when the whole table has been read.
 template <class Neighbors, class Key>
-bool ArpIntfStatusManagerRoot::takeUp(Neighbors const& table, Kuv::Optional<Key>& place) {
+bool ArpIntfStatusManagerRoot::readSlice(Neighbors const& table, Kuv::Optional<Key>& place) {
   bool begun = false;
   auto const all = table.walk();
   for (auto const& [key, row] : place ? all.from(*place) : all) {
@@ -52,7 +52,7 @@ bool ArpIntfStatusManagerRoot::takeUp(Neighbors const& table, Kuv::Optional<Key>
   return true;
 }
 
-Ptr<NeighborDir> ArpIntfStatusManagerRoot::dirInUse(U32 nsId) {
+Ptr<NeighborDir> ArpIntfStatusManagerRoot::findOrCreateDir(U32 nsId) {
   if (auto const known = dir(nsId)) return known;
   auto const made = Pelmo::make<NeighborDir>();
   made->fillingIs(!filled_ && in.kniArpStatus);
@@ -65,7 +65,7 @@ Ptr<NeighborDir> ArpIntfStatusManagerRoot::dirInUse(U32 nsId) {
 Ptr<NeighborDir const> ArpIntfStatusManagerRoot::neighborDir(U32 nsId) const { return dir(nsId); }
 
 Ptr<NeighborDir const> ArpIntfStatusManagerRoot::neighborDirIs(U32 nsId) {
-  auto const wanted = dirInUse(nsId);
+  auto const wanted = findOrCreateDir(nsId);
   wanted->wanted = true;
   return wanted;
 }
@@ -86,7 +86,7 @@ void ArpIntfStatusManagerRoot::handleNeighbor(Neighbors const& table, Key const&
   if (found == Found::unreadable) return;
 
   if (found == Found::yes) {
-    auto const inNamespace = dirInUse(key.nsId);
+    auto const inNamespace = findOrCreateDir(key.nsId);
     auto& counts = changeCounts(*inNamespace->neighborDirByInterfaceIs(key.ifIndex), key.addr);
     if (!counts.has(key.addr)) ++inNamespace->neighbors;
     return counts.set(key.addr, counts.get(key.addr) + 1);

@@ -120,9 +120,9 @@ class ArpIntfStatusManagerRoot : public Kuv::StateMachine {
  private:
   KUV_CHILDREN(U32, NeighborDir, dir)  // of all namespaces in the table, even if not requested
   template <class Neighbors, class Key> void handleNeighbor(Neighbors const& table, Key const& key);
-  template <class Neighbors, class Key> bool takeUp(Neighbors const& table, Kuv::Optional<Key>& place);
+  template <class Neighbors, class Key> bool readSlice(Neighbors const& table, Kuv::Optional<Key>& place);
   void fill();
-  Ptr<NeighborDir> dirInUse(U32 nsId);
+  Ptr<NeighborDir> findOrCreateDir(U32 nsId);
   void release(U32 nsId);
 
   Kovkit::Run filling_;

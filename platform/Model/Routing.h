@@ -123,7 +123,7 @@ template <class P> class PrefixTrie : public Kuv::Entity {  // P: Prefix or Ip6P
   void lengthsAreKnown() { lengthsAreKnown_ = true; }
 
  private:
-  P upTo(int len, P const& prefix) const;
+  P upTo(int len, P const& prefix) const;  // the most specific route that covers it and isn't longer than len
   void notify(P const& prefix);
   static P null() { return P({}, P::noRoute); }
 

@@ -72,7 +72,7 @@ int allocate(int file, std::size_t from, std::size_t to) {
   }
 }
 
-std::size_t tablesSize(std::uint32_t buckets) {
+std::size_t sizeBeforeCells(std::uint32_t buckets) {  // of the header, the heads and the stamps
   return 128 + 8 * std::size_t(buckets) + 8 * (buckets / BlockFile::bucketsInStamp);
 }
 
@@ -172,7 +172,7 @@ bool BlockFile::map(int file, std::size_t size, bool writable) {
   if (writable && file >= 0) madvise(memory, size, MADV_DONTFORK);
   memory_ = static_cast<char*>(memory);
   size_ = size;
-  cells_ = static_cast<std::uint32_t>((size - tablesSize(buckets_)) / sizeof(Cell));
+  cells_ = static_cast<std::uint32_t>((size - sizeBeforeCells(buckets_)) / sizeof(Cell));
   writable_ = writable;
   if (file >= 0) inode_ = inodeOf(file);
   return true;
@@ -183,7 +183,7 @@ bool BlockFile::resize(std::size_t size) const {
   if (memory == MAP_FAILED) return false;
   memory_ = static_cast<char*>(memory);
   size_ = size;
-  cells_ = static_cast<std::uint32_t>((size - tablesSize(buckets_)) / sizeof(Cell));
+  cells_ = static_cast<std::uint32_t>((size - sizeBeforeCells(buckets_)) / sizeof(Cell));
   return true;
 }
 
@@ -197,7 +197,7 @@ String BlockFile::headerOf(String const& text) {
 
 bool BlockFile::isHeaderIntact() const { return std::memcmp(memory_, header_.data(), header_.size()) == 0; }
 
-void BlockFile::begin() {
+void BlockFile::initialise() {
   header_.copy(memory_, header_.size());
   std::memset(&head(0), 0xFF, 8 * std::size_t(buckets_));
   std::fill_n(&stampOf(0), buckets_ / bucketsInStamp, 1);
@@ -205,8 +205,8 @@ void BlockFile::begin() {
 
 std::unique_ptr<BlockFile> BlockFile::local(std::uint32_t buckets) {
   std::unique_ptr<BlockFile> made(new BlockFile({}, {}, buckets));
-  if (!made->map(-1, tablesSize(buckets), true)) throw Kuv::Errno(errno, "mmap");
-  made->begin();
+  if (!made->map(-1, sizeBeforeCells(buckets), true)) throw Kuv::Errno(errno, "mmap");
+  made->initialise();
   return made;
 }
 
@@ -214,13 +214,13 @@ std::unique_ptr<BlockFile> BlockFile::make(String const& path, String const& kin
   unlink(path.c_str());  // a killed writer may have left a file there
   auto const file = openToWrite(path);
   std::unique_ptr<BlockFile> made(new BlockFile(path, kind, buckets));
-  auto const size = tablesSize(buckets);
+  auto const size = sizeBeforeCells(buckets);
   int const error = allocate(file.get(), 0, size);
   if (error || !made->map(file.get(), size, true)) {
     unlink(path.c_str());
     throw Kuv::Errno(error ? error : errno, "posix_fallocate " + path);
   }
-  made->begin();
+  made->initialise();
   return made;
 }
 
@@ -238,7 +238,7 @@ BlockFile::Examined BlockFile::examine(int file, String const& kind) {
   found.state = State::foreign;
   if (text.substr(0, start) != Bytes(textOf(kind, 0)).substr(0, start)) return found;
   std::from_chars(text.data() + start, text.end(), found.buckets);
-  found.state = found.size < tablesSize(found.buckets) ? State::damaged : State::good;
+  found.state = found.size < sizeBeforeCells(found.buckets) ? State::damaged : State::good;
   return found;
 }
 
@@ -260,7 +260,7 @@ std::unique_ptr<BlockFile> BlockFile::read(String const& path, String const& kin
 // Finds the number of buckets of a file with a damaged header, by trying which number makes a block readable. Returns 0
 // if none does.
 std::uint32_t BlockFile::guess(int file, String const& kind, std::size_t size, std::uint32_t least) {
-  for (auto buckets = least; tablesSize(buckets) <= size; buckets *= 4) {
+  for (auto buckets = least; sizeBeforeCells(buckets) <= size; buckets *= 4) {
     BlockFile rows({}, kind, buckets);
     if (!rows.map(file, size, false)) return 0;
     rows.writable_ = true;  // keeps reach() from checking whether the file has grown
@@ -373,7 +373,7 @@ std::uint64_t& BlockFile::head(std::uint32_t bucket) const {
 }
 std::uint64_t& BlockFile::stampOf(std::uint32_t bucket) const { return (&head(buckets_))[bucket / bucketsInStamp]; }
 BlockFile::Cell& BlockFile::cell(std::uint32_t number) const {
-  return reinterpret_cast<Cell*>(memory_ + tablesSize(buckets_))[number];
+  return reinterpret_cast<Cell*>(memory_ + sizeBeforeCells(buckets_))[number];
 }
 
 std::uint64_t BlockFile::stamp(std::uint32_t bucket) const { return get(stampOf(bucket), std::memory_order_acquire); }
@@ -451,11 +451,11 @@ std::unique_ptr<BlockFile> BlockFile::copied() const {
     std::atomic_thread_fence(std::memory_order_acquire);
     return size == static_cast<ssize_t>(to - from);
   };
-  auto const tables = tablesSize(buckets_);
-  bool whole = inodeOf(file.get()) == inode_ && read(0, tables);  // false if the file has been replaced
-  reach(cells_);                                                  // maps the rest of the file if it has grown
+  auto const firstCell = sizeBeforeCells(buckets_);
+  bool whole = inodeOf(file.get()) == inode_ && read(0, firstCell);  // false if the file has been replaced
+  reach(cells_);                                                     // maps the rest of the file if it has grown
   if (!copy->resize(size_)) throw std::bad_alloc();
-  whole = read(tables, size_) && whole;
+  whole = read(firstCell, size_) && whole;
 
   copy->writes_ = copy->lastWrite();
   for (std::uint32_t bucket = 0; bucket < buckets_; ++bucket) {
@@ -512,16 +512,17 @@ void BlockFile::publish(std::uint32_t bucket, std::uint64_t next) {
   put(header().writes, 2 * writes_, std::memory_order_release);
 }
 
+// Makes sure that there are enough free cells for a block. Only a block that doesn't get longer may use the reserve.
 bool BlockFile::provide(std::size_t cells, std::size_t old) {
   auto const wanted = cells <= old ? cells : cells + std::max(reserve_, cells);
-  lacking_ = wanted;
+  needed_ = wanted;
   if (!hasRoom()) return false;
   reserve_ = std::max(reserve_, cells);
   return true;
 }
 
 bool BlockFile::hasRoom() {
-  while (free_.size() < lacking_) {
+  while (free_.size() < needed_) {
     if (!grow()) return false;
   }
   return true;
@@ -529,7 +530,7 @@ bool BlockFile::hasRoom() {
 
 bool BlockFile::grow() {
   auto const from = cells_;
-  auto const size = tablesSize(buckets_) + (from + std::clamp(from / 4, leastGrowth, mostGrowth)) * sizeof(Cell);
+  auto const size = sizeBeforeCells(buckets_) + (from + std::clamp(from / 4, leastGrowth, mostGrowth)) * sizeof(Cell);
   if (!path_.empty()) {
     Descriptor const file(open(path_.c_str(), O_RDWR | O_CLOEXEC));
     if (!file || inodeOf(file.get()) != inode_) return false;

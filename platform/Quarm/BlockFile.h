@@ -134,7 +134,7 @@ class BlockFile {
   bool map(int file, std::size_t size, bool writable);
   bool resize(std::size_t size) const;
   static String headerOf(String const& text);
-  void begin();
+  void initialise();
   static void retire(int file);
   bool takeName(String const& path);
   bool take(BlockFile const& other);
@@ -177,7 +177,7 @@ class BlockFile {
   FreeCells free_;
   std::vector<std::uint32_t> cellsTaken_;  // for the block that is being written
   std::size_t reserve_ = 1;  // cells kept free for deletions when memory is used up: as many as the largest block has
-  std::size_t lacking_ = 0;  // free cells that the last write needed
+  std::size_t needed_ = 0;   // free cells that the last write needed
   std::uint64_t writes_ = 0;
   std::size_t widenAt_;  // the number of rows at which a larger file is needed
 };

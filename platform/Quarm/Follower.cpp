@@ -5,9 +5,10 @@
 namespace Quarm {
 
 namespace {
-// Special values in version_. No block in a file has these versions.
+// Special values in version_: `other` after the file was replaced, `unreadable` for a block that could not be read. No
+// block in a file has these versions.
 constexpr std::uint64_t other = 0, unreadable = 1;
-constexpr std::uint64_t none = ~std::uint64_t();  // as BlockFile::writes(): no file has so many
+constexpr std::uint64_t none = ~std::uint64_t();  // a number that BlockFile::writes() never returns
 
 // Adds the keys of all rows that differ between a and b, or exist in only one of them.
 void addDifferences(Bytes a, Bytes b, Follower::Keys& changed) {

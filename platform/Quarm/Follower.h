@@ -22,6 +22,7 @@ class Follower {
   explicit Follower(BlockFile const* file);                 // its present rows count as known; null: there is no file
   void moveTo(BlockFile const* file);                       // the file was replaced by this one; null: it was removed
   void cannotRead() { hidden_ = true; }                     // the file was replaced, but the new one cannot be read yet
+  // Must be called for each block that this process reads. Compares the block with the copy, and updates the copy.
   void seen(BlockFile const& file, std::uint32_t bucket, Found found, Bytes block, Keys& changed);
   // Adds the keys of changed rows, until there are `most` keys or 16 times as many blocks have been read. Returns false
   // if there may be more.

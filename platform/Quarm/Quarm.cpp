@@ -170,7 +170,7 @@ void QuarmMapBase::doCorruptionDetected(String const& message) const {
   if (!s.writes || !s.file) return;
   s.file->repair();
   announce();
-  lack();
+  reportMissingRows();
 }
 
 // ---- writing
@@ -195,7 +195,7 @@ bool QuarmMapBase::put(void const* row) {
   s.block = block.substr(0, slot.at);
   Rows::add(s.block, place.key, s.packed);
   s.block += block.substr(slot.at + slot.size);
-  if (!replace(place.hash, slot.size ? 0 : 1)) return lack();
+  if (!replace(place.hash, slot.size ? 0 : 1)) return reportMissingRows();
   notify(key);
   return true;
 }
@@ -216,7 +216,7 @@ bool QuarmMapBase::erase(void const* key, void* row) {
   s.row.unpack(slot.row, row);
   s.block = block.substr(0, slot.at);
   s.block += block.substr(slot.at + slot.size);
-  if (!replace(place.hash, -1)) return lack();
+  if (!replace(place.hash, -1)) return reportMissingRows();
   notify(s.type.keyOf(row));
   return true;
 }
@@ -240,7 +240,7 @@ bool QuarmMapBase::replace(std::uint64_t hash, int added) {
   return true;
 }
 
-bool QuarmMapBase::lack() const {
+bool QuarmMapBase::reportMissingRows() const {
   if (!std::exchange(state_->lacks, true)) state_->incomplete();
   return false;
 }

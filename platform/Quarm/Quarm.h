@@ -107,7 +107,7 @@ class QuarmMapBase : public Kuv::Member {
   Found read(std::uint64_t hash, Bytes& block) const;
   bool replace(std::uint64_t hash, int added);
   bool refuse(char const* why) const;
-  bool lack() const;
+  bool reportMissingRows() const;
   void rowTreeIs(String const& name, Kuv::Tree const& part);
   void announce() const;
   std::unique_ptr<State> const state_;

@@ -12,7 +12,7 @@
 namespace KuvSharedMem {
 
 namespace {
-constexpr std::size_t mostToldInTurn = 1000;
+constexpr std::size_t mostKeysInTurn = 1000;
 constexpr Kuv::Seconds untilLookForRoom = 5, untilReadAgain = 5;
 
 // Returns the file name for a path. Different paths get different names, and no name contains a slash, even if a VRF is
@@ -185,7 +185,7 @@ void EntityManager::handleChanges() {
 
 // Calls the watchers for changes by other processes, one file after the other, up to the limit for one turn.
 void EntityManager::deliver() {
-  for (auto most = mostToldInTurn; most > 0 && !behind_.empty();) {
+  for (auto most = mostKeysInTurn; most > 0 && !behind_.empty();) {
     auto next = behind_.upper_bound(last_);
     if (next == behind_.end()) next = behind_.begin();
     last_ = *next;

@@ -31,18 +31,18 @@ namespace Stage {
 
 Master::Master(Inputs inputs) : in(std::move(inputs)) {
   watch(in.config, &AgentConfig::stageChanged, &Master::handleAwaited);
-  watch(in.status, &AgentStatus::stageChanged, &Master::goOn);
+  watch(in.status, &AgentStatus::stageChanged, &Master::beginNextStage);
   for (auto const& stage : in.config->stage()) awaited_.push_back(stage);
-  goOn();
+  beginNextStage();
 }
 
 void Master::handleAwaited(String const& stage) {
   std::erase(awaited_, stage);
   if (in.config->stageHas(stage)) awaited_.push_back(stage);
-  goOn();
+  beginNextStage();
 }
 
-void Master::goOn() {
+void Master::beginNextStage() {
   if (awaited_.empty()) return;
   for (auto const& stage : awaited_) {
     if (!in.status->stageHas(stage)) return in.progress->stageIs(stage);

@@ -64,7 +64,7 @@ class Master : public Kuv::StateMachine {
 
  private:
   void handleAwaited(String const& stage);
-  void goOn();
+  void beginNextStage();
   std::vector<String> awaited_;
 };
 

@@ -99,7 +99,7 @@ TYPED_TEST(ResponderTest, StopsAtTheFirstCheckThatFails) {
   struct {
     IntfId intf;
     Pkt::Ptr packet;
-    bool config, valid, sender, target;
+    bool config, valid, sender, target;  // true: this check has failed, or an earlier one
     U32 bad, ignored;
   } const cases[] = {
       {intf2, F::request(replyMac, F::host, F::wanted), true, true, true, true, 1, 0},

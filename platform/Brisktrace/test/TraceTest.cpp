@@ -157,7 +157,7 @@ TEST_F(RingFile, HoldsTheNewestMessagesWholeAndInOrder) {
   EXPECT_EQ(status.st_mode & 0777, 0600U);
 }
 
-TEST_F(RingFile, EndsALongMessageBeforeTheFirstValueWithoutRoom) {
+TEST_F(RingFile, CutsALongMessageAtTheFirstValueThatDoesNotFit) {
   std::string const longest(400, 'x');
   std::string last;
   for (int size = 0; size < 150; ++size) {
@@ -257,22 +257,22 @@ TEST_F(RingFile, OldFilesAreRemovedExceptTheNewest) {
   auto const directory = fs::path(testing::TempDir()) / "rings";
   fs::create_directory(directory);
   setenv("BRISKTRACEDIR", directory.c_str(), 1);
-  std::set<std::string> stay, left;
-  auto const leave = [&](char const* name, int days, bool stays) {
+  std::set<std::string> stay, left;  // the files that must stay, and those that are really left
+  auto const addFile = [&](char const* name, int days, bool stays) {
     if (!fs::exists(directory / name)) fs::copy_file(path, directory / name);
     fs::last_write_time(directory / name, fs::file_time_type::clock::now() - std::chrono::days(days));
     if (stays) stay.insert(name);
   };
-  for (auto const* name : {"ring-90000001", "ring-90000002", "ring-90000003"}) leave(name, 1, true);
-  for (auto const* name : {"ring-80000001", "ring-80000002.old", "ring-9"}) leave(name, 2, false);
-  for (auto const* name : {"ring-", "ring-x", "ring-9.gz", "rings-9", "spring-9"}) leave(name, 3, true);
+  for (auto const* name : {"ring-90000001", "ring-90000002", "ring-90000003"}) addFile(name, 1, true);
+  for (auto const* name : {"ring-80000001", "ring-80000002.old", "ring-9"}) addFile(name, 2, false);
+  for (auto const* name : {"ring-", "ring-x", "ring-9.gz", "rings-9", "spring-9"}) addFile(name, 3, true);
   Brisktrace::initialize_handle("ring-90000004", {4});  // this process writes it, whatever the number says
-  leave("ring-90000004", 3, true);
+  addFile("ring-90000004", 3, true);
   std::ofstream(directory / "ring-90000005") << "somebody's notes";
-  leave("ring-90000005", 3, true);
+  addFile("ring-90000005", 3, true);
   fs::create_symlink(path, directory / "ring-90000006");
   stay.insert("ring-90000006");
-  leave("ring-90000007", 3, false);
+  addFile("ring-90000007", 3, false);
   if (chown((directory / "ring-90000007").c_str(), 1, 1) == 0) stay.insert("ring-90000007");  // another user's
 
   Brisktrace::initialize_handle("ring-%d", {4});

@@ -243,7 +243,7 @@ struct Numbers : Kovkit::CodefBase {
 };
 
 TEST_F(Runs, ANewCodefGetsOneSliceAlsoWithoutWork) {
-  Numbers codef(clock, 0), without(nullptr, 5);
+  Numbers codef(clock, 0), without(nullptr, 5);  // the second one has work, but no clock
   EXPECT_TRUE(codef.slices.empty());
   turns(3);
   EXPECT_EQ(codef.slices, (std::vector{0U}));
@@ -336,20 +336,20 @@ TEST_F(Runs, AWalkRunsInSlicesAndIsRepeatedOnRequest) {
 TEST_F(Runs, WheelTimersFireOnceForEachSettingAndOnWholeSteps) {
   auto const wheel = Pelmo::make<Kovkit::TimerWheel>({clock, 100, 256, false, 1024});
   using Timer = Kovkit::TimerWheel::NotifieeConst;
-  Timer timer(wheel), nowhere(nullptr);
-  auto ended = std::make_unique<Timer>(wheel);
-  std::vector<Seconds> came;
+  Timer timer(wheel), withoutWheel(nullptr);
+  auto deleted = std::make_unique<Timer>(wheel);
+  std::vector<Seconds> came;  // when the timer fired
   auto const watch = timer.due().watch([&] { came.push_back(clock->now()); });
-  auto const never = ended->due().watch([&] { FAIL(); });
+  auto const never = deleted->due().watch([&] { FAIL(); });
   activityManager().pass(1);
   EXPECT_TRUE(came.empty());
   EXPECT_EQ(timer.timeMin(), Kuv::never);
 
   clock->nowIs(200.003);
   timer.timeMinIs(0);
-  ended->timeMinIs(0);
-  nowhere.timeMinIs(0);
-  ended = nullptr;
+  deleted->timeMinIs(0);
+  withoutWheel.timeMinIs(0);
+  deleted = nullptr;
   activityManager().pass(1);
   ASSERT_EQ(came.size(), 1u);
   EXPECT_NEAR(came[0], 200.01, 1e-6);

@@ -310,7 +310,7 @@ TEST_F(StateMachine, IsKeptReplacedOrGivenNewInputs) {
   auto const owner = make<Owner>();
   auto const kept = owner->counterIs({port, "a"});
   EXPECT_EQ(owner->counterIs({port, "a"}), kept);
-  auto const actions = owner->counterChanged().watch([](Ptr<Counter> const& old) { record(old ? "out" : "in"); });
+  auto const watch = owner->counterChanged().watch([](Ptr<Counter> const& old) { record(old ? "out" : "in"); });
   owner->counterIs({port, "b"});
   EXPECT_EQ(taken(), (Actions{"made a", "end a", "out", "made b", "in"}));
 

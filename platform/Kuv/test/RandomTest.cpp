@@ -137,8 +137,8 @@ void hold(Ptr<Kuv::Entity> entity) {
   place.swap(entity);
 }
 
-template <class F> void everyOther(F walk) {
-  if (upTo(2)) walk();
+template <class F> void sometimes(F action) {
+  if (upTo(2)) action();
 }
 
 void actOn(Ptr<Thing> const& thing) {
@@ -157,7 +157,7 @@ void actOn(Ptr<Thing> const& thing) {
     case 10: return thing->textDelAll();
     case 11: return thing->thingDelAll();
     case 12:
-      for (auto const& [at, text] : thing->text()) act(), everyOther([&, &at = at] { thing->textDel(at); });
+      for (auto const& [at, text] : thing->text()) act(), sometimes([&, &at = at] { thing->textDel(at); });
       return;
     case 13:
       for (auto const& [at, child] : thing->thing()) act(), child->numberIs(at);

@@ -38,7 +38,7 @@ std::string readAll(int reader) {
   return text;
 }
 
-// Expects each number once and in order, except for those that a line reports as dropped.
+// Expects each number below `last` once and in order, except for those that a line reports as dropped.
 void expectNumbers(std::string const& text, int last, bool dropped) {
   std::istringstream lines(text);
   int next = 0, gaps = 0;

@@ -124,7 +124,7 @@ TEST_F(Damage, IsRepairedByTheWritingProcess) {
 // The writing process also repairs damage that affects only readers that open the file later, even if nothing else is
 // damaged.
 TEST_F(Damage, ToTheHeaderIsRepairedByTheWritingProcess) {
-  auto const tables = writer(), known = reader();
+  auto const tables = writer(), known = reader();  // `known` opens the file before it is damaged
   for (std::uint64_t id = 0; id < rows; ++id) tables->fecIs(rowOf(id));
   ASSERT_EQ(known->fec(7), rowOf(7));
   auto const whole = std::filesystem::file_size(file);

@@ -87,7 +87,7 @@ void perform(std::map<std::uint64_t, Fec>& rows, Fec const& step) {
     rows[step.id] = step;
   }
 }
-int writeOn(Directory const& directory, Progress& progress) {
+int continueWriting(Directory const& directory, Progress& progress) {
   auto const tables = tablesAt(directory, 256);
   for (std::uint64_t step = progress.returned;; ++step) {
     progress.begun = step + 1;
@@ -111,7 +111,7 @@ TEST(Killed, AWriterLosesNoWriteThatHadReturned) {
   int taken = 0;
   for (int round = 0; round < 200; ++round) {
     auto const before = progress->returned.load();
-    Process writer([&] { return writeOn(directory, *progress.at); });
+    Process writer([&] { return continueWriting(directory, *progress.at); });
     while (progress->returned == before && writer.runs()) usleep(50);
     waitABit(random);
     writer.kill();
@@ -163,7 +163,7 @@ TEST(Killed, AWatcherCanKeepACopyOfTheTable) {
   std::mt19937 random(4);
   for (int round = 0; round < 150; ++round) {
     auto const before = progress->returned.load();
-    Process writer([&] { return writeOn(directory, *progress.at); });
+    Process writer([&] { return continueWriting(directory, *progress.at); });
     while (progress->returned < before + random() % 2000 && writer.runs()) {
       Kuv::activityManager().turn(0);
       for (int i = 0; i < 200; ++i) first.look(random() % ids);

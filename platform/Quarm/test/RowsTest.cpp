@@ -9,7 +9,7 @@ namespace {
 
 TEST(Rows, AreReadableWhenTheirWatchersAreCalled) {
   auto const tables = Pelmo::make<Tables>("local");
-  std::vector<std::pair<HostKey, std::uint64_t>> told;
+  std::vector<std::pair<HostKey, std::uint64_t>> told;  // the watcher's calls, and the values that it has read
   auto const watch =
       tables->hostChanged().watch([&](HostKey const& key) { told.emplace_back(key, tables->host(key).value); });
   HostKey const one{1, 1}, two{1, 2};
@@ -48,8 +48,8 @@ TEST(Rows, AreVisitedOnceWhileTheTableChanges) {
     ASSERT_FALSE(deleted.contains(key));
     HostKey const other{0, static_cast<std::uint32_t>(random() % 5000)},
         rewritten{0, static_cast<std::uint32_t>(random() % 5000)};
-    auto const inHand = key;
-    for (auto const& gone : {other, inHand}) {
+    auto const current = key;
+    for (auto const& gone : {other, current}) {
       if (random() % 3 == 0 && tables->hostHas(gone)) {
         tables->hostDel(gone);
         deleted.insert(gone);

@@ -15,7 +15,7 @@ namespace {
 using namespace Arp;
 
 constexpr unsigned neighbors = 262'144, vrfs = 400;
-constexpr double wanted = 0.2;  // the longest turn of the loop, in seconds
+constexpr double turnLimit = 0.2;  // the longest turn of the loop, in seconds
 
 struct Filled : Net::Namespace {
   unsigned const count;
@@ -47,8 +47,8 @@ template <class Done> double longestTurnUntil(Done done) {
 }
 
 struct Figures {
-  double processorTime = 0;                 // of the start
-  double start = 0, exchange = 0, end = 0;  // the longest turn of each
+  double processorTime = 0;                    // of the start
+  double start = 0, replacement = 0, end = 0;  // the longest turn of each
 };
 
 Figures figuresOf(Namespaces const& namespaces) {
@@ -89,8 +89,8 @@ Figures figuresOf(Namespaces const& namespaces) {
 
   services.stateDatabase->entityDel("arp/config");
   services.stateDatabase->entityIs("arp/config");
-  figures.exchange = processorTimeOf([&] { runner->mountsComplete(Statehub::mountSuccess_); });
-  figures.exchange = std::max(figures.exchange, longestTurnUntil([&] { return eachServed(complete); }));
+  figures.replacement = processorTimeOf([&] { runner->mountsComplete(Statehub::mountSuccess_); });
+  figures.replacement = std::max(figures.replacement, longestTurnUntil([&] { return eachServed(complete); }));
 
   for (auto const& ns : namespaces) status->vrf(VrfName(ns->name))->stateIs({});
   figures.end = longestTurnUntil([&] { return agent->vrfRootSm()->vrfRoot().empty(); });
@@ -108,8 +108,8 @@ int main() {
   for (int round = 0; round < 3; ++round) {
     auto const inMany = figuresOf(many), inOne = figuresOf(one);
     ratios.record("start with 262,144 neighbours: in 400 VRFs / in one", inMany.processorTime, inOne.processorTime);
-    ratios.record("longest turn / 0.2 s: start with 400 VRFs", inMany.start, wanted);
-    ratios.record("longest turn / 0.2 s: \"arp/config\" is replaced for 400 VRFs", inMany.exchange, wanted);
-    ratios.record("longest turn / 0.2 s: 400 VRFs are removed", inMany.end, wanted);
+    ratios.record("longest turn / 0.2 s: start with 400 VRFs", inMany.start, turnLimit);
+    ratios.record("longest turn / 0.2 s: \"arp/config\" is replaced for 400 VRFs", inMany.replacement, turnLimit);
+    ratios.record("longest turn / 0.2 s: 400 VRFs are removed", inMany.end, turnLimit);
   }
 }

@@ -10,8 +10,9 @@ using namespace Arp;
 
 constexpr unsigned addresses = 5'000, vrfs = 100;
 
-struct Managed : Net::Namespace {
-  Managed(String const& name, String const& device, unsigned count) : Namespace(name), device(device), count(count) {
+struct NamespaceWithAddresses : Net::Namespace {
+  NamespaceWithAddresses(String const& name, String const& device, unsigned count)
+      : Namespace(name), device(device), count(count) {
     ip("link add " + device + " type veth peer name other");
     ip("link set " + device + " up");
     ip("link set other up");
@@ -23,7 +24,7 @@ struct Managed : Net::Namespace {
   String const device;
   unsigned const count;
 };
-using Namespaces = std::vector<std::unique_ptr<Managed>>;
+using Namespaces = std::vector<std::unique_ptr<NamespaceWithAddresses>>;
 
 struct Figures {
   double busy = 0, longestTurn = 0;  // until all addresses are announced
@@ -74,16 +75,16 @@ Figures figuresOf(Namespaces const& namespaces) {
 }  // namespace
 
 int main() {
-  Namespaces one, many, single;
-  single.push_back(std::make_unique<Managed>("single", "Management998", 1));
-  one.push_back(std::make_unique<Managed>("all", "Management999", addresses));
+  Namespaces one, many, withOneAddress;
+  withOneAddress.push_back(std::make_unique<NamespaceWithAddresses>("single", "Management998", 1));
+  one.push_back(std::make_unique<NamespaceWithAddresses>("all", "Management999", addresses));
   for (unsigned i = 0; i < vrfs; ++i) {
-    many.push_back(
-        std::make_unique<Managed>("vrf" + std::to_string(i), "Management" + std::to_string(1 + i), addresses / vrfs));
+    many.push_back(std::make_unique<NamespaceWithAddresses>("vrf" + std::to_string(i),
+                                                            "Management" + std::to_string(1 + i), addresses / vrfs));
   }
   Ratios ratios;
   for (int round = 0; round < 3; ++round) {
-    auto const inOne = figuresOf(one), inMany = figuresOf(many), alone = figuresOf(single);
+    auto const inOne = figuresOf(one), inMany = figuresOf(many), alone = figuresOf(withOneAddress);
     ratios.record("announce 5,000 addresses: in 100 VRFs / in one", inMany.busy, inOne.busy);
     ratios.record("longest turn while they are announced: in 100 VRFs / in one", inMany.longestTurn, inOne.longestTurn);
     ratios.record("announce a new address: among 5,000 / with one other", inOne.oneMore, alone.oneMore);

@@ -23,7 +23,7 @@ namespace {
 using namespace Arp;
 
 constexpr unsigned neighbors = 1 << 18, configured = 20'000;
-constexpr double wanted = 0.2;  // seconds for the longest turn
+constexpr double turnLimit = 0.2;  // seconds for the longest turn
 constexpr U8 gone = 0;
 
 IpAddr address(unsigned number) {
@@ -37,11 +37,11 @@ void macsAre(U8 mac, unsigned count = neighbors, double seconds = 0) {
   Kovnet::InNetNs const inside("blue");
   int const ifIndex = int(if_nametoindex("Ethernet1"));
   auto const start = std::chrono::steady_clock::now();
-  constexpr unsigned together = 256;
-  for (unsigned i = 0; i < count; i += together) {
-    char datagram[together * 64];
+  constexpr unsigned perDatagram = 256;
+  for (unsigned i = 0; i < count; i += perDatagram) {
+    char datagram[perDatagram * 64];
     auto* next = datagram;
-    for (unsigned number = i; number < i + together; ++number) {
+    for (unsigned number = i; number < i + perDatagram; ++number) {
       auto* const message = mnl_nlmsg_put_header(next);
       message->nlmsg_type = mac == gone ? RTM_DELNEIGH : RTM_NEWNEIGH;
       message->nlmsg_flags = mac == gone ? NLM_F_REQUEST : NLM_F_REQUEST | NLM_F_CREATE | NLM_F_REPLACE;
@@ -118,7 +118,7 @@ struct Switch {
 void measure(Ratios& ratios) {
   Switch sw;
   auto const record = [&](char const* event, auto done) {
-    ratios.record(std::string("longest turn / 0.2 s: ") + event, longestTurnUntil(done), wanted);
+    ratios.record(std::string("longest turn / 0.2 s: ") + event, longestTurnUntil(done), turnLimit);
   };
   auto const meanwhile = [&](char const* event, auto change, auto done) {  // another process makes the change
     auto const other = fork();

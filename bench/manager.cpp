@@ -11,7 +11,7 @@ namespace {
 using namespace Arp;
 using Pelmo::make;
 
-FecId const straight(1), other(2);  // nearly all neighbours depend on the first
+FecId const mainFec(1), otherFec(2);  // nearly all neighbours depend on the first
 
 IpAddr address(U32 number) { return IpAddr(Kovnet::Bytes<4>{{10, U8(number >> 16), U8(number >> 8), U8(number)}}); }
 
@@ -82,12 +82,12 @@ struct ByFib : OneVrf {
   KUV_CHILD(ArpManager, manager)
 
   explicit ByFib(U32 neighbors, U32 otherRoutes = 0, U32 nexthops = 0) : OneVrf(neighbors) {
-    fecIs(straight);
-    fecIs(other);
+    fecIs(mainFec);
+    fecIs(otherFec);
     routeIs(Prefix("10.0.0.0/8"));
     for (U32 i = 0; i < otherRoutes; ++i) {  // 11.0.0.0/24 and on
       IpAddr const network(Kovnet::Bytes<4>{{U8(11 + (i >> 16)), U8(i >> 8), U8(i), 0}});
-      routes->routeIs({Prefix(network, 24), straight, Type::forward, 1});
+      routes->routeIs({Prefix(network, 24), mainFec, Type::forward, 1});
     }
     for (U32 i = 0; i < nexthops; ++i) requests->ipRequestIs({{address(i), "bfd"}, {}});
     neighborsPerPrefixIs();
@@ -114,7 +114,7 @@ struct ByFib : OneVrf {
   void fecIs(FecId fecId, char const* gateway = "") {
     fecs->fecDirectIs({fecId, {{IpGenAddr(gateway), e1}, {IpGenAddr(), e1}}});
   }
-  void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, straight, Type::forward, 1}); }
+  void routeIs(Prefix const& prefix) override { routes->routeIs({prefix, mainFec, Type::forward, 1}); }
   void routeDel(Prefix const& prefix) override { routes->routeDel(prefix); }
 };
 
@@ -147,13 +147,13 @@ double moves(OneVrf& vrf) {
 }
 
 // The FEC of 16 neighbours gets another gateway.
-double leadsElsewhere(ByFib& vrf) {
+double gatewayChanges(ByFib& vrf) {
   Prefix const prefix(address(0), 28);
-  vrf.routes->routeIs({prefix, other, ByFib::Type::forward, 1});
+  vrf.routes->routeIs({prefix, otherFec, ByFib::Type::forward, 1});
   vrf.rest();
   auto const time = timeOf([&] {
     for (int i = 0; i < 200; ++i) {
-      vrf.fecIs(other, i % 2 ? "10.9.9.9" : "10.9.9.8");
+      vrf.fecIs(otherFec, i % 2 ? "10.9.9.9" : "10.9.9.8");
       vrf.rest();
     }
   });
@@ -163,7 +163,7 @@ double leadsElsewhere(ByFib& vrf) {
 }
 
 // Routes on the neighbours' interface are added and deleted, but cover none of the neighbours.
-double passesBy(OneVrf& vrf) {
+double unrelatedRoutes(OneVrf& vrf) {
   return timeOf([&] {
     for (int i = 0; i < 100; ++i) {
       vrf.routeIs(Prefix("172.16.0.0/16"));
@@ -172,13 +172,14 @@ double passesBy(OneVrf& vrf) {
   });
 }
 
-constexpr double wanted = 0.2;  // the longest turn
+constexpr double turnLimit = 0.2;  // the longest turn
 
 void fullTable(Ratios& ratios) {
   constexpr U32 full = 262'144;
   auto const vrf = make<ByConnectedRoutes>(full);
   auto const record = [&](char const* event, auto change, auto done) {
-    ratios.record(std::string("longest turn / 0.2 s, 262,144 neighbours: ") + event, longestTurn(change, done), wanted);
+    ratios.record(std::string("longest turn / 0.2 s, 262,144 neighbours: ") + event, longestTurn(change, done),
+                  turnLimit);
   };
   auto const rest = [&] { return vrf->atRest(); };
   auto const allPublished = [&] { return rest() && vrf->all->published->arpEntry().size() == full; };
@@ -223,14 +224,15 @@ void fullFib(Ratios& ratios) {
   constexpr U32 full = 100'000;
   auto const vrf = make<ByFib>(full, full);
   auto const record = [&](char const* event, auto change, auto done) {
-    ratios.record(std::string("longest turn / 0.2 s, 100,000 FIB routes: ") + event, longestTurn(change, done), wanted);
+    ratios.record(std::string("longest turn / 0.2 s, 100,000 FIB routes: ") + event, longestTurn(change, done),
+                  turnLimit);
   };
   auto const rest = [&] { return vrf->atRest(); };
   auto const allPublished = [&] { return rest() && vrf->all->published->arpEntry().size() == full; };
   record(
       "manager starts", [&] { vrf->active(); }, allPublished);
   record(
-      "FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); }, rest);
+      "FEC changes", [&] { vrf->fecIs(mainFec, "10.9.9.9"); }, rest);
   record(
       "route deleted", [&] { vrf->routeDel(Prefix("10.0.0.0/8")); },
       [&] { return rest() && vrf->all->published->arpEntry().empty(); });
@@ -256,7 +258,7 @@ void fullFib(Ratios& ratios) {
 
 // The engine that uses the FIB's routes, with a full Internet routing table, a separate route for each neighbour, and
 // many next hops, interfaces and virtual addresses.
-void greatNumbers(Ratios& ratios) {
+void millionRoutes(Ratios& ratios) {
   constexpr U32 full = 262'144, many = 2000;
   auto const vrf = make<ByFib>(full, 1'000'000 - full, 100'000);
   for (U32 i = 0; i < full; ++i) vrf->routeIs(Prefix(address(i), 32));
@@ -271,10 +273,10 @@ void greatNumbers(Ratios& ratios) {
   auto const rest = [&] { return vrf->atRest(); };
   auto const record = [&](char const* event, auto change) {
     ratios.record(std::string("longest turn / 0.2 s, 1,000,000 FIB routes: ") + event, longestTurn(change, rest),
-                  wanted);
+                  turnLimit);
   };
   record("manager starts", [&] { vrf->active(); });
-  record("FEC changes", [&] { vrf->fecIs(straight, "10.9.9.9"); });
+  record("FEC changes", [&] { vrf->fecIs(mainFec, "10.9.9.9"); });
   record("FIB ready again", [&] { vrf->manager()->handleFibReadyVrf(); });
   record("2,000 virtual addresses", [&] {
     for (U32 i = 0; i < many; ++i) vrf->virtualIps->entryIs(IpGenAddr(address(full + many + i)), 1);
@@ -301,8 +303,8 @@ int main() {
     begin(vrf);
   }
   for (int round = 0; round < 7; ++round) {
-    ratios.record("add and delete an unrelated route: 50,000 pending neighbours / none", passesBy(*waiting),
-                  passesBy(*none));
+    ratios.record("add and delete an unrelated route: 50,000 pending neighbours / none", unrelatedRoutes(*waiting),
+                  unrelatedRoutes(*none));
     ratios.record("change a learned neighbour: among 100,000 / among 1,000", changes(*many), changes(*few));
     ratios.record("add and delete a route of 16 neighbours: among 100,000 / no others", moves(*many), moves(*sixteen));
     ratios.record("change a learned neighbour, FIB routes: among 100,000 / among 1,000", changes(*manyByFib),
@@ -310,12 +312,12 @@ int main() {
     ratios.record("change a learned neighbour: FIB routes / connected routes", changes(*manyByFib), changes(*many));
     ratios.record("add and delete a FIB route of 16 neighbours: among 100,000 / no others", moves(*manyByFib),
                   moves(*sixteenByFib));
-    ratios.record("change the FEC of 16 neighbours: among 100,000 / no others", leadsElsewhere(*manyByFib),
-                  leadsElsewhere(*sixteenByFib));
+    ratios.record("change the FEC of 16 neighbours: among 100,000 / no others", gatewayChanges(*manyByFib),
+                  gatewayChanges(*sixteenByFib));
   }
   for (int round = 0; round < 3; ++round) {
     fullTable(ratios);
     fullFib(ratios);
-    greatNumbers(ratios);
+    millionRoutes(ratios);
   }
 }

@@ -48,7 +48,7 @@ struct SharedTables {
   Ptr<ClientConfig> const written = table(theirs, "bfd", true);
   SharedTables() { written->requestDelAll(); }
 
-  void give(Blue& blue) const {  // the other clients' tables don't exist
+  void mountFor(Blue& blue) const {  // the other clients' tables don't exist
     for (int i = 0; i < clients; ++i)
       blue.clients->clientConfigIs(table(ours, Kuv::stringValue(static_cast<Client>(i)), false));
   }
@@ -61,24 +61,24 @@ struct SharedTables {
 
 // A client writes all next hops at once, from another process.
 struct Burst {
-  double longestTurn = 0, rows = 0;
+  double longestTurn = 0, timeToWrite = 0;
   Burst() {
     SharedTables const tables;
     Blue blue;
-    tables.give(blue);
+    tables.mountFor(blue);
     blue.start();
-    rows = timeOf([&] { request(tables.written, nexthops); });
+    timeToWrite = timeOf([&] { request(tables.written, nexthops); });
     while (blue.kernel->requests.size() < nexthops)
       longestTurn = std::max(longestTurn, timeOf([] { Kuv::activityManager().pass(0.001); }));
   }
 };
 
 // The agent starts, and finds a client's next hops.
-double found(U32 count) {
+double startWith(U32 count) {
   SharedTables const tables;
   request(tables.written, count);
   Blue blue;
-  tables.give(blue);
+  tables.mountFor(blue);
   return timeOf([&] { blue.start(); });
 }
 
@@ -102,8 +102,8 @@ int main() {
                   addressChanges(0));
     Burst const burst;
     ratios.record("a client requests 10,000 next hops: longest turn / time to write them", burst.longestTurn,
-                  burst.rows);
-    ratios.record("longest turn / 0.2 s: start with 20,000 requested next hops", found(20'000), 0.2);
+                  burst.timeToWrite);
+    ratios.record("longest turn / 0.2 s: start with 20,000 requested next hops", startWith(20'000), 0.2);
   }
   std::printf("%-72s %8.2f\n", "memory that a monitored next hop takes / size of its entry",
               bytesForEachMonitor() / sizeof(Entry));

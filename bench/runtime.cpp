@@ -18,12 +18,12 @@ struct Watcher : Kuv::StateMachine {
     Kuv::Ptr<Port const> port;
     bool operator==(Inputs const&) const = default;
   } in;
-  std::uint64_t heard = 0;
+  std::uint64_t calls = 0;
   explicit Watcher(Inputs inputs) : in(std::move(inputs)) {
     watch(in.port, &Port::speedChanged, &Watcher::handle);
     watch(in.port, &Port::counterChanged, &Watcher::handle);
   }
-  void handle() { ++heard; }
+  void handle() { ++calls; }
 };
 
 }  // namespace

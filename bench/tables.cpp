@@ -73,11 +73,11 @@ void walkAll(Status const& table) {
 // The results of the other processes.
 struct Reports {
   std::atomic<double> lookUp{0}, walk{0};
-  std::atomic<std::uint32_t> told{0};
+  std::atomic<std::uint32_t> notified{0};
   std::atomic<bool> ready{false};
 };
 
-template <class Run> pid_t another(Run run) {
+template <class Run> pid_t forked(Run run) {
   pid_t const id = fork();
   if (id) return id;
   run();
@@ -103,10 +103,10 @@ void watchElsewhere(String const& directory, std::uint8_t version, Reports& repo
     auto const number = mac[3] << 16 | mac[4] << 8 | mac[5];
     if (mac[1] != version || known[number]) return;
     known[number] = true;
-    ++reports.told;
+    ++reports.notified;
   });
   reports.ready = true;
-  while (reports.told < rows) Kuv::activityManager().turn();
+  while (reports.notified < rows) Kuv::activityManager().turn();
 }
 
 void round(String const& directory, Reports& reports) {
@@ -141,13 +141,13 @@ void round(String const& directory, Reports& reports) {
   record("neighbour table / hash map: look up at random", timeOf([&] { lookUpAll(*table, third); }), lookUp);
   auto const walkHere = timeOf([&] { walkAll(*table); });
   record("neighbour table / hash map: walk", walkHere, walk);
-  waitpid(another([&] { readElsewhere(file, third, reports); }), nullptr, 0);
+  waitpid(forked([&] { readElsewhere(file, third, reports); }), nullptr, 0);
   record("neighbour table / hash map: look up at random, second process", reports.lookUp, lookUp);
   record("neighbour table / hash map: walk, second process", reports.walk, walk);
 
-  reports.told = 0;
+  reports.notified = 0;
   reports.ready = false;
-  auto const watcher = another([&] { watchElsewhere(directory, 3, reports); });
+  auto const watcher = forked([&] { watchElsewhere(directory, 3, reports); });
   while (!reports.ready && waitpid(watcher, nullptr, WNOHANG) == 0) usleep(100);
   record("replace all rows until another process has seen it / replace them", timeOf([&] {
            for (std::size_t i = 0; i < third.size(); ++i) {

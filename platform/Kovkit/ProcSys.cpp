@@ -31,7 +31,7 @@ bool writeProcSys(char const* path, char const* value) {
 bool writeProcSysInNetNs(char const* path, char const* value, char const* netNs) {
   Kovnet::InNetNs const inside(netNs);
   if (inside) return writeProcSys(path, value);
-  TRACE(1, "{}: no way into namespace {}, errno {}: {}", path, netNs, errno, std::strerror(errno));
+  TRACE(1, "{}: cannot enter namespace {}, errno {}: {}", path, netNs, errno, std::strerror(errno));
   return false;
 }
 

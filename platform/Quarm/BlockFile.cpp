@@ -286,7 +286,7 @@ std::unique_ptr<BlockFile> BlockFile::write(String const& path, String const& ki
     if (found.buckets >= buckets) return old;
   }
   if (!old && found.state != State::absent)
-    TRACE(0, "{}: it holds other rows, or is damaged; it is created again", path);
+    TRACE(0, "{}: this file contains other rows or is damaged, and is created again", path);
 
   if (old) {
     auto wider = old->moveTo(buckets);

@@ -252,7 +252,7 @@ bool QuarmMapBase::hasRoom() {
   auto& s = *state_;
   if (s.writes && s.file && !s.file->hasRoom()) return false;
   s.lacks = false;
-  if (std::exchange(s.refused, false)) TRACE(0, "{}: writes are taken again", s.called(name()));
+  if (std::exchange(s.refused, false)) TRACE(0, "{}: writes are accepted again", s.called(name()));
   return true;
 }
 

@@ -48,6 +48,7 @@ void checkVrfs(Ip::AllVrfStatusLocal const& vrfs, Lines& lines) {
 
 struct Reader : Kovnet::KernelFeed::Sink {
   Ports ports;
+  bool isComplete = false;
   std::map<U32, IntfId> names;
   void passBegins() override {}
   void link(Kovnet::KernelLink const& link, bool) override {
@@ -57,13 +58,13 @@ struct Reader : Kovnet::KernelFeed::Sink {
     if (!names.contains(address.ifIndex)) return;
     for (auto const intfId : {names[address.ifIndex], IntfId()}) ports[intfId].push_back(address.addr);
   }
-  void neighbor(Kovnet::KernelNeighbor const&, bool) override {}
+  void neighbor(Kovnet::KernelNeighbor const&, bool) override { isComplete = true; }  // they come after the addresses
 };
 
 Ports portsIn(NamespaceName const& ns) try {
   Reader reader;
   Kovnet::KernelFeed feed(ns, reader);
-  while (feed.readPass()) continue;
+  while (!reader.isComplete && feed.readPass()) continue;  // there may be very many neighbours
   return reader.ports;
 } catch (Kuv::Errno const&) {
   return {};  // there is no such namespace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -66,15 +67,28 @@ TEST(CacheFile, SkipsWhatIsNoNeighbourAndStopsAtMalformedLines) {
   }
 }
 
-TEST(CacheFile, SurvivesAnything) {
-  String whole = "Version 3.0\n";
+TEST(CacheFile, KeepsTheNeighboursBeforeTheFirstDamage) {
+  String const version = "Version 3.0\n";
+  String whole = version;
   for (int i = 0; i < 20; ++i) whole += "Ethernet1 10.0.1." + std::to_string(i) + " 02:00:00:00:00:09\n";
-  for (std::size_t size = 0; size < whole.size(); ++size) contentOf(whole.substr(0, size));
+  auto const before = [&](std::size_t damage) {  // the neighbours of all complete lines before it
+    auto lines = whole.substr(0, whole.substr(0, damage).rfind('\n') + 1);
+    lines.erase(0, version.size());
+    std::replace(lines.begin(), lines.end(), '\n', ';');
+    return lines;
+  };
+  for (std::size_t size = 0; size <= whole.size(); ++size)
+    EXPECT_TRUE(contentOf(whole.substr(0, size)).starts_with(before(size))) << size;
   std::mt19937 random(7);
   for (int round = 0; round < 500; ++round) {
     auto text = whole;
-    for (int i = 0; i < 5; ++i) text[random() % text.size()] = static_cast<char>(random());
-    contentOf(text);
+    auto first = whole.size();
+    for (int i = 0; i < 5; ++i) {
+      auto const at = random() % text.size();
+      text[at] = static_cast<char>(random());
+      first = std::min(first, at);
+    }
+    EXPECT_TRUE(contentOf(text).starts_with(before(first))) << text;
   }
 }
 

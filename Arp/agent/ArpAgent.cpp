@@ -164,9 +164,8 @@ void Agent::buildActive() {
   TRACE(3, "running as 'active'");
   agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
-  // Managers that use the FIB's routes can start before these are complete. Until then, they publish the kernel's
-  // neighbours unchecked. So their VRF doesn't have to wait for its routes, except after a switchover: then new standby
-  // managers continue the work of the old ones until the routes are complete.
+  // Managers that use the FIB's routes start at once. They publish the kernel's neighbours unchecked until the routes
+  // are complete. After a switchover, new standby managers do this instead, so the VRF waits for its routes.
   if (standbyMode() || toggleArpFibRefactorEnabled()) fibReady()->shouldWaitIs(true);
   masksForVirtualIpSmIs({m.virtualIpStatus(), vrfMasksForVirtualIp()});
   proxyNdStatusSmIs({m.arpConfig(), m.proxyNdStatus()});

@@ -2,10 +2,10 @@
 // incremented.
 //
 // A write begins with a snapshot of the table, taken in slices and grouped by interface. Then the file is written
-// (ArpFileLogger). There is one write at a time, and each serves the opCount from the beginning of its snapshot. At the
-// end, even if writing has failed, that opCount is copied to the status, where the client sees it. If the request's
-// opCount was incremented in the meantime, another write follows. Neighbours on management and internal interfaces
-// aren't written.
+// (ArpFileLogger). There is one write at a time. It answers all requests that were made before its snapshot began: at
+// the end, even if writing has failed, the opCount of that time is copied to the status, where the client sees it. If
+// the request's opCount was incremented in the meantime, another write follows. Neighbours on management and internal
+// interfaces aren't written.
 #pragma once
 
 #include "Kovkit/Passes.h"

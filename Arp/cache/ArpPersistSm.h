@@ -6,7 +6,7 @@
 // the switch reboots before that write, the next boot finds no cache file, and uses the "_recover" file again.
 //
 // The decision is made when the sizes of the hardware's tables are known. It results in requests to restore and to
-// write, in the agent's own input. This input outlives the agent. So if this state machine finds such a request when it
+// write, in "arp/file/input/config/zdu". These requests outlive the agent. So if this state machine finds one when it
 // starts, the decision has already been made in this boot. The request to restore is removed when its time is over.
 // Otherwise, it could bring back neighbours hours after they have left.
 //

@@ -137,6 +137,8 @@ TEST_F(Announce, ANewAddressOfAManagementInterfaceIsAnnouncedOnceASecond) {
 TEST_F(Announce, AfterANewMacTheFirstAnnouncementBeginsWithAReplyAndLaterOnesWithARequest) {
   auto& host = this->host("red", "Management1", "", newMac);
   sw.start();
+  // When a port begins to run, its addresses are announced again, beginning with a request.
+  ASSERT_TRUE(sw.eventually([&] { return host.port.in.ip("link show Management1").find("state UP") != String::npos; }));
   sw.pass(10);
   Recorder wire(host.port);
   auto const packets = [](String const& address, Lines const& kinds) {
@@ -384,9 +386,11 @@ TEST_F(Announce, AHostKeepsItsDefaultRouteThroughTheSwitch) {
   sw.start();
   sw.pass(10);
   auto const sender = Pelmo::make<Kovnet::PacketSocket>("blue", Kovnet::PacketSocket::nothing);
-  sender->send(*routerAdvertisement(bridgeMac, Kovnet::Ip6Addr("fe80::1")), host.port.ifIndex);
   auto const hasRoute = [&] { return host.in.ip("-6 route show default").find("via fe80::1") != String::npos; };
-  ASSERT_TRUE(sw.eventually(hasRoute));
+  ASSERT_TRUE(sw.eventually([&] {
+    sender->send(*routerAdvertisement(bridgeMac, Kovnet::Ip6Addr("fe80::1")), host.port.ifIndex);
+    return hasRoute();  // the first packets may be lost, because a new port takes a moment until it is running
+  }));
   host.in.ip("neigh replace fe80::1 lladdr " + bridgeMac.stringValue() + " router dev eth0 nud stale");
   macIs(host, newMac);
   EXPECT_TRUE(sw.eventually(

@@ -1,8 +1,8 @@
 #include "standalone/Boot.h"
 
-#include "Arp/Neigh.h"
 #include "Brisktrace/Trace.h"
 #include "Kovnet/NetNs.h"
+#include "Neighbor/Neigh.h"
 
 void deletePermanentNeighbors(Ip::AllVrfStatusLocal const& vrfs) {
   for (auto const& [name, vrf] : vrfs.vrf()) {

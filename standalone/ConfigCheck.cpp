@@ -2,7 +2,6 @@
 
 #include <filesystem>
 
-#include "Arp/Neigh.h"
 #include "Arp/cache/ArpZduSm.h"
 #include "Arp/view/AgentRunMode.h"
 #include "Arp/view/Toggles.h"
@@ -13,6 +12,7 @@
 #include "Model/ArpNexthop.h"
 #include "Model/ArpTable.h"
 #include "Model/Virtual.h"
+#include "Neighbor/Neigh.h"
 
 namespace {
 using namespace Model;

@@ -1,9 +1,9 @@
 // The differences between IPv4 and IPv6 when the switch announces its own addresses.
 #pragma once
 
-#include "Arp/Packets.h"
 #include "Arp/view/IntfVrfSm.h"
 #include "Model/ArpConfig.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 

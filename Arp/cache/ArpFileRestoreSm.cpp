@@ -4,10 +4,10 @@
 
 #include <cstring>
 
-#include "Arp/Neigh.h"
 #include "Arp/announce/Families.h"
 #include "Arp/cache/ArpFileRestoreIntfSm.h"
 #include "Kovnet/NetNs.h"
+#include "Neighbor/Neigh.h"
 
 namespace ArpRestore {
 using Arp::NeighState, Arp::File::ErrorCode, Arp::File::Mode;

@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <cstring>
 
-#include "Arp/Neigh.h"
 #include "Arp/capacity/ConfigVrfSm.h"
+#include "Neighbor/Neigh.h"
 
 namespace Arp::CacheCapacity {
 namespace {

@@ -3,10 +3,10 @@
 #include <net/if.h>
 #include <sys/socket.h>
 
-#include "Arp/Neigh.h"
 #include "Arp/input/InputTrace.h"
 #include "Arp/view/RingFile.h"
 #include "Kovnet/NetNs.h"
+#include "Neighbor/Neigh.h"
 
 namespace Arp::Input {
 

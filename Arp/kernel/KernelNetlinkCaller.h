@@ -5,7 +5,7 @@
 // records.
 #pragma once
 
-#include "Arp/Neigh.h"
+#include "Neighbor/Neigh.h"
 
 namespace Arp {
 

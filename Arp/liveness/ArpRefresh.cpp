@@ -1,6 +1,6 @@
 #include "Arp/liveness/ArpRefresh.h"
 
-#include "Arp/Packets.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 

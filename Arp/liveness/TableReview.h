@@ -5,7 +5,7 @@
 // entry had just been added. Calls during a review are served by the next one.
 #pragma once
 
-#include "Arp/ArpDef.h"
+#include "Neighbor/ArpDef.h"
 
 namespace Arp {
 

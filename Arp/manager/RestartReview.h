@@ -12,8 +12,8 @@
 // reviews are repeated when the VRF's routes become ready, and when there is room again for missing rows of the table.
 #pragma once
 
-#include "Arp/ArpDef.h"
 #include "Arp/queue/ManagerWrapperBase.h"
+#include "Neighbor/ArpDef.h"
 
 namespace Arp {
 

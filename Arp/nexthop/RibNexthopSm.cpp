@@ -1,6 +1,6 @@
 #include "Arp/nexthop/RibNexthopSm.h"
 
-#include "Arp/Neigh.h"
+#include "Neighbor/Neigh.h"
 
 namespace MonitoredNexthopAgent {
 using Arp::RibNextHop::RequestSet;

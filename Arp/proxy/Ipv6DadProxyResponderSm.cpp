@@ -1,6 +1,6 @@
 #include "Arp/proxy/Ipv6DadProxyResponderSm.h"
 
-#include "Arp/Packets.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 

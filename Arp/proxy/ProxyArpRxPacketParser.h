@@ -10,10 +10,10 @@
 // its own address.
 #pragma once
 
-#include "Arp/Responder.h"
 #include "Arp/view/IpIntfViews.h"
 #include "Arp/view/MasksForVirtualIp.h"
 #include "Model/Routing.h"
+#include "Neighbor/Responder.h"
 
 namespace Arp {
 

@@ -5,8 +5,8 @@
 // that receives from all ports. If the responder can't start, this is retried a few seconds later.
 #pragma once
 
-#include "Arp/Responder.h"
 #include "Arp/view/TryAgain.h"
+#include "Neighbor/Responder.h"
 
 namespace Arp {
 

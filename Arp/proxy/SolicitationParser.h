@@ -5,9 +5,9 @@
 // addresses of the interface on which the solicitation arrives, and the virtual addresses of the VRF.
 #pragma once
 
-#include "Arp/Responder.h"
 #include "Arp/view/IpIntfViews.h"
 #include "Model/Virtual.h"
+#include "Neighbor/Responder.h"
 
 namespace Arp {
 

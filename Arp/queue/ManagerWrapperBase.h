@@ -5,11 +5,11 @@
 // engines, because they only use this interface. They refer to it by a plain pointer, and end before the manager.
 #pragma once
 
-#include "Arp/Neigh.h"
 #include "Kuv/Loop.h"
 #include "Model/ArpTable.h"
 #include "Model/Interface.h"
 #include "Model/KernelNetInfo.h"
+#include "Neighbor/Neigh.h"
 
 namespace Arp {
 

@@ -35,9 +35,9 @@
 #include "AgentBase/Log.h"
 #include "AgentBase/Toggle.h"
 #include "Arp/agent/ArpAgent.h"
-#include "Arp/test/Recorder.h"
 #include "KernelMirror/KernelMirror.h"
 #include "Kovnet/test/Net.h"
+#include "Neighbor/test/Recorder.h"
 
 namespace Arp {
 

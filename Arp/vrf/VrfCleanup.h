@@ -3,8 +3,8 @@
 // over the table serves all VRFs that are removed at the same time.
 #pragma once
 
-#include "Arp/ArpDef.h"
 #include "Arp/vrf/VrfManagers.h"
+#include "Neighbor/ArpDef.h"
 
 namespace Arp {
 

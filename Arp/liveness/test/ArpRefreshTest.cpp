@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "Arp/liveness/ArpRefresh.h"
-#include "Arp/test/Recorder.h"
+#include "Neighbor/test/Recorder.h"
 
 namespace Arp {
 namespace {

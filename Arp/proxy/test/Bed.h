@@ -1,9 +1,9 @@
 // The inputs of a VRF's proxies, for tests and benchmarks that need no network.
 #pragma once
 
-#include "Arp/Packets.h"
 #include "Arp/proxy/ProxyArpRxPacketParser.h"
 #include "Arp/proxy/ProxyNdSm.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "Arp/ArpDef.h"
+#include "Neighbor/ArpDef.h"
 
 namespace {
 using Arp::Table::ArpEntry, Arp::Table::ArpKey;

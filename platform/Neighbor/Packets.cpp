@@ -1,4 +1,4 @@
-#include "Arp/Packets.h"
+#include "Neighbor/Packets.h"
 
 #include <netinet/icmp6.h>
 #include <netinet/if_ether.h>

@@ -1,4 +1,4 @@
-#include "Arp/Responder.h"
+#include "Neighbor/Responder.h"
 
 #include <netinet/icmp6.h>
 #include <netinet/if_ether.h>
@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-#include "Arp/Packets.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 using Kovnet::Pkt;

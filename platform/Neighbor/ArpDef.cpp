@@ -1,4 +1,4 @@
-#include "Arp/ArpDef.h"
+#include "Neighbor/ArpDef.h"
 
 #include <algorithm>
 

@@ -3,10 +3,10 @@
 
 #include <algorithm>
 
-#include "Arp/Neigh.h"
-#include "Arp/Packets.h"
-#include "Arp/Responder.h"
 #include "Kovnet/test/Net.h"
+#include "Neighbor/Neigh.h"
+#include "Neighbor/Packets.h"
+#include "Neighbor/Responder.h"
 
 namespace Arp {
 namespace {

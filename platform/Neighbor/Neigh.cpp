@@ -1,4 +1,4 @@
-#include "Arp/Neigh.h"
+#include "Neighbor/Neigh.h"
 
 #include <libmnl/libmnl.h>
 #include <linux/neighbour.h>

@@ -15,8 +15,8 @@
 #include <netinet/ip6.h>
 #include <sys/socket.h>
 
-#include "Arp/Packets.h"
 #include "Kovnet/test/Net.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 using namespace Kovnet;

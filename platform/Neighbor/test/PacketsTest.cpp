@@ -2,9 +2,9 @@
 #include <netinet/icmp6.h>
 #include <netinet/ip6.h>
 
-#include "Arp/Packets.h"
 #include "Kovnet/Pam.h"
 #include "Kovnet/test/Net.h"
+#include "Neighbor/Packets.h"
 
 namespace Arp {
 namespace {

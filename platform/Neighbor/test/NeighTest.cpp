@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
-#include "Arp/Neigh.h"
 #include "Kovnet/test/Net.h"
+#include "Neighbor/Neigh.h"
 
 namespace Arp {
 namespace {

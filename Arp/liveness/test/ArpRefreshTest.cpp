@@ -9,7 +9,7 @@
 namespace Arp {
 namespace {
 IntfId const ethernet1("Ethernet1"), ethernet9("Ethernet9");
-EthAddr const everybody("ff:ff:ff:ff:ff:ff"), virtualMac("00:1c:73:00:00:99"), itsMac("02:00:00:00:00:09");
+EthAddr const everybody("ff:ff:ff:ff:ff:ff"), virtualMac("02:00:00:00:aa:01"), itsMac("02:00:00:00:00:09");
 
 struct Probes : testing::Test {
   Net::Namespace const blue{"blue"}, hosts{"hosts"};

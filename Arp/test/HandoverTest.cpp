@@ -57,10 +57,10 @@ TEST_P(Handover, AVrfWithTheFormerIdOfAnotherKeepsItsNeighboursWhenTheOtherIsRem
 TEST_P(Handover, ARenamedVrfKeepsItsNamespaceWhenTheOldNameGoes) {
   sw.start();
   ASSERT_TRUE(sw.shows({inDefault, inBlue}));
-  vrfIs("azure", "blue", 88);
+  vrfIs("green", "blue", 88);
   sw.vrfDel("blue");
   EXPECT_TRUE(sw.agent->allVrfDir()->intfStatusManagerRoot()->intfStatusManager("blue"));
-  ASSERT_TRUE(sw.shows({inDefault, learned("azure 10.0.2.2 Ethernet2")}));
+  ASSERT_TRUE(sw.shows({inDefault, learned("green 10.0.2.2 Ethernet2")}));
 }
 
 TEST_P(Handover, NoVrfCanTakeTheIdOrTheNamespaceOfTheDefaultVrf) {

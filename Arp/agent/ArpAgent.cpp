@@ -164,8 +164,9 @@ void Agent::buildActive() {
   TRACE(3, "running as 'active'");
   agentRunMode()->activeOnceIs(true);
   auto const& m = *mounts();
-  // Managers that use the FIB's routes start at once. They publish the kernel's neighbours unchecked until the routes
-  // are complete. After a switchover, new standby managers do this instead, so the VRF waits for its routes.
+  // The default managers always wait for the routes of their VRF. Managers that use the FIB's routes start at once, and
+  // publish the kernel's neighbours unchecked until the routes are complete. After a switchover, they wait too, because
+  // new standby managers continue the work of the old ones until then.
   if (standbyMode() || toggleArpFibRefactorEnabled()) fibReady()->shouldWaitIs(true);
   masksForVirtualIpSmIs({m.virtualIpStatus(), vrfMasksForVirtualIp()});
   proxyNdStatusSmIs({m.arpConfig(), m.proxyNdStatus()});
